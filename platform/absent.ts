@@ -4,7 +4,7 @@ import type { Picture, Platform, PlatformName } from './index';
 
 const SYSTEMS: Record<PlatformName, string> = { darwin: 'macOS', win32: 'Windows', linux: 'Linux' };
 
-/** On systems that Tavlo has no windows for yet: every facility answers that it is not there. */
+/** The platform for systems on which Tavlo can't open windows yet. Every facility reports that it isn't available. */
 export function createAbsentPlatform(name: PlatformName): Platform {
   const sentence = `This version of Tavlo runs on Linux only, not on ${SYSTEMS[name]}.`;
   const absent = () => userError('NOT_AVAILABLE', sentence);

@@ -1,7 +1,7 @@
-/** After a sleep, the network is there some seconds later than the program. */
+/** After a sleep, the network is back some seconds later than the program. */
 const LOOKED_FOR_EVERY_MS = 10_000;
 
-/** Calls `goOn` each time that there is a connection again. */
+/** Calls `goOn` whenever the connection is back. */
 export function whenBackOnline(isOnline: () => boolean, goOn: () => unknown) {
   let wasOnline = isOnline();
   const look = () => {

@@ -4,8 +4,8 @@ import { moduleFolder } from '../core/folders';
 import type { PlatformWindow } from '.';
 
 /**
- * Tavlo's own recorder windows stay out of recordings. To look for faults in them, a run from the checkout can switch
- * that off with a variable; an installed build only when it was built that way.
+ * Tavlo's own recorder windows are hidden from recordings. For debugging them, a run from the checkout can turn this
+ * off with an environment variable. An installed build can only do so if it was built that way.
  */
 type SelfCapture = { packaged: boolean; bakedFile?: string; folder?: string; env?: NodeJS.ProcessEnv };
 

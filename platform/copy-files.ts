@@ -6,7 +6,7 @@ const SCRIPT_LIMIT_MS = 10_000;
 
 type Command = { program: string; values: string[]; limitMs?: number };
 
-/** The ways to put files on the clipboard of macOS and Windows, the best first. Linux has its own. */
+/** Returns commands that put files on the clipboard of macOS or Windows, the best one first. Linux has its own way. */
 export function copyFilesCommands(platform: PlatformName, paths: string[]): Command[] {
   if (platform === 'win32') {
     const list = paths.map(powershellPath).join(',');
@@ -29,7 +29,7 @@ export function copyFilesCommands(platform: PlatformName, paths: string[]): Comm
   ].map((values) => ({ program: 'osascript', values, limitMs: SCRIPT_LIMIT_MS }));
 }
 
-/** PowerShell ends a text at every kind of single quote, and takes the brackets of a path for a pattern. */
+/** Escapes a path for PowerShell, which ends a string at any kind of single quote and treats brackets as a pattern. */
 const powershellPath = (path: string) => `'${path.replace(/[`[\]]/g, '`$&').replace(/['‘’‚‛]/g, '$&$&')}'`;
 
 export async function copyFilesWithScripts(platform: PlatformName, paths: string[]): Promise<void> {

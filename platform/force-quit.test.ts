@@ -16,7 +16,7 @@ afterEach(() => {
   rmSync(userDataFolder, { recursive: true, force: true });
 });
 
-test('children die before their parents, and the program itself last', async () => {
+test('ends children before their parents, and the program itself last', async () => {
   const script = 'echo $$; sh -c "echo \\$\\$; sleep 60; true"; true';
   const root = spawn('sh', ['-c', script], { stdio: ['ignore', 'pipe', 'ignore'] });
   const exited = once(root, 'exit');
@@ -41,7 +41,7 @@ test('children die before their parents, and the program itself last', async () 
 
 const pidFile = () => join(userDataFolder, 'force-quit-mac.pid');
 
-/** A Mac whose compiler makes a shell script of the source. */
+/** Imitates a Mac whose compiler turns the source into a shell script. */
 function mac(source: string) {
   const chords = new Set<string>();
   const compile = vi.fn(async (path: string, program: string) => {
@@ -61,7 +61,7 @@ function mac(source: string) {
   return { opts, chords, compile };
 }
 
-test('the helper takes the chord over, is compiled once for each source, and goes with us', async () => {
+test('compiles the helper once for each source, lets it listen for the chord, and ends it with the program', async () => {
   const source = 'echo "for $1"; printf arm; sleep 0.1; echo ed; exec sleep 60';
   const { opts, chords, compile } = mac(source);
   const first = arm(opts);
@@ -73,7 +73,7 @@ test('the helper takes the chord over, is compiled once for each source, and goe
   expect(await helper?.ended).toMatchObject({ status: null, stdout: expect.stringContaining('for 123') });
   expect([existsSync(pidFile()), chords.size]).toEqual([false, 0]);
 
-  // The number of a helper of long ago now belongs to another program.
+  // The process ID of an old helper belongs to another program by now.
   writeFileSync(pidFile(), String(process.pid));
   const second = arm(opts);
   await eventually(() => second.armed);
@@ -86,9 +86,9 @@ test('the helper takes the chord over, is compiled once for each source, and goe
 });
 
 test.each([
-  ['cannot get it', 'echo hotkey-failed; exec sleep 60'],
+  ["can't register it", 'echo hotkey-failed; exec sleep 60'],
   ['ends early', 'exit 1'],
-])('the chord stays an ordinary shortcut when the helper %s', async (_name, source) => {
+])('keeps the chord as an ordinary shortcut if the helper %s', async (_name, source) => {
   const { opts, chords } = mac(source);
   const handle = arm(opts);
   await eventually(() => existsSync(pidFile()));
@@ -98,7 +98,7 @@ test.each([
   expect(chords.size).toBe(0);
 });
 
-test('without a compiler it is an ordinary shortcut too', async () => {
+test('uses an ordinary shortcut if there is no compiler', async () => {
   const warn = vi.spyOn(console, 'warn').mockReturnValue();
   const { opts, chords } = mac('');
   const handle = arm({ ...opts, compile: async () => 2 });

@@ -12,8 +12,9 @@ import {
 export { killTree } from './kill-tree';
 
 /**
- * The last resort: one chord ends the program with everything it started. On a Mac a helper holds the chord, so that it
- * works while our main process hangs. Everywhere else, and until that helper is there, it is an ordinary shortcut.
+ * As a last resort, one chord ends the program and everything it has started. On macOS, a helper process listens for
+ * the chord, so that it works even while our main process hangs. On other systems, and until the helper is running, it
+ * is an ordinary shortcut.
  */
 
 export function accelerator(platform: PlatformName): string {
@@ -40,7 +41,7 @@ export type ForceQuitHandle = {
   fallback: boolean;
   /** Output of the helper that is not a whole line yet. */
   buffer: string;
-  /** The helper holds the chord. */
+  /** The helper listens for the chord. */
   armed: boolean;
   stopped: boolean;
   opts: ForceQuitOptions;

@@ -17,7 +17,7 @@ async function firstThatDecodes(names: string[], pictures: Pictures, folder: str
   return null;
 }
 
-/** The first icon file that decodes; when none does, the system gets the path of `icon.png` all the same. */
+/** Returns the first icon file that can be decoded. If there is none, returns the path of `icon.png` anyway. */
 export async function appIcon(platform: PlatformName, pictures: Pictures, folder = moduleFolder) {
   return (await firstThatDecodes(APP_ICONS[platform], pictures, folder)) ?? join(folder, 'icon.png');
 }

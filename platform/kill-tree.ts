@@ -9,7 +9,10 @@ type KillHooks = {
   kill?: (pid: number, signal: 'SIGKILL') => unknown;
 };
 
-/** Ends a process and all below it: children before their parents, so that nobody is left to start them again. */
+/**
+ * Ends a process and all its descendants. Children come before their parents, because the program also ends itself this
+ * way and must come last.
+ */
 export function killTree(rootPid: number | string, hooks: KillHooks = {}): void {
   const { platform = process.platform, ownPid = process.pid, kill = process.kill } = hooks;
   const root = Number(rootPid);
@@ -35,7 +38,7 @@ export function killTree(rootPid: number | string, hooks: KillHooks = {}): void 
   }
 }
 
-/** Without a turn of the event loop, which may never come again when somebody has to force the program to quit. */
+/** Runs synchronously, because the event loop may hang when the user has to force the program to quit. */
 function childrenOf(pid: number): number[] {
   const { status, stdout } = spawnSync('pgrep', ['-P', String(pid)], { encoding: 'utf8', timeout: ANSWER_LIMIT_MS });
   return status === 0

@@ -4,7 +4,7 @@ import type { Openers } from '.';
 
 const LOOPBACK_HOSTS = ['localhost', '127.0.0.1', '[::1]'];
 
-/** Which addresses the interface may open in the user's browser: secure ones, and plain ones on this machine. */
+/** Whether the interface may open an address in the user's browser: HTTPS anywhere, HTTP only on this computer. */
 export function externalLinkAllowed(value: unknown): value is string {
   if (typeof value !== 'string' || !URL.canParse(value)) return false;
   const { protocol, hostname } = new URL(value);

@@ -1,6 +1,6 @@
 import type { Platform, PlatformName } from '.';
 
-/** Marks a start by the login item on Windows, which has no other way to tell. */
+/** Marks a start by the login item on Windows, where there is no other way to tell. */
 export const HIDDEN_LAUNCH_ARG = '--open-as-hidden';
 
 function readOpenAtLoginPreference(stored: Record<string, unknown>): boolean | undefined {
@@ -14,7 +14,7 @@ export function resolveOpenAtLogin(stored: Record<string, unknown>): boolean {
 
 type Launch = { args: string[]; platform: PlatformName; openedHidden: () => boolean };
 
-/** Whether this start should leave the main window hidden, with the tray as the way in. */
+/** Whether to start with a hidden main window, which the user can open from the tray. */
 export function launchHidden({ args, platform, openedHidden }: Launch): boolean {
   return args.includes(HIDDEN_LAUNCH_ARG) || (platform === 'darwin' && openedHidden());
 }
@@ -22,7 +22,7 @@ export function launchHidden({ args, platform, openedHidden }: Launch): boolean 
 type LoginItem = {
   openAtLogin: boolean;
   platform: PlatformName;
-  /** The system's login item; none where it has no such thing. */
+  /** Sets the system's login item. Missing if the system has none. */
   set?: NonNullable<Platform['loginItem']>['set'];
   /** How the program is started. */
   command: string[];

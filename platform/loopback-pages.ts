@@ -2,9 +2,9 @@ import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { resourcesFolder } from '../core/folders';
 
-/** The pages that Tavlo itself shows in the user's browser: before an address of the web, and around a sign-in. */
+/** The pages that Tavlo itself serves to the user's browser: before a web address, and around a sign-in. */
 
-/** Under this name a tab keeps the mark by which we know it again, and brings it back in the address. */
+/** A browser tab stores its mark under this name and sends it back in the address, so that we recognise the tab. */
 export const TAB_MARK = 'tavlo-tab';
 
 export function escapeHtml(text: string) {
@@ -59,8 +59,9 @@ const scriptPage = (script: string) => `<!doctype html>
 </html>`;
 
 /**
- * Leads on to an address. The page asks for the address to go on to, which is given once: on their way to the browser,
- * some desktops fetch a page themselves, and what stands on a command line can be read by others.
+ * Returns a page that forwards the browser to an address. The page's script requests the address, which is given out
+ * only once. The address isn't in the page itself, because some desktops also fetch the page before the browser does,
+ * and not on the browser's command line, because other users can read that.
  */
 export function startHtml(): string {
   return scriptPage(`
@@ -74,8 +75,8 @@ export function startHtml(): string {
 }
 
 /**
- * The first answer to a browser that comes back. It asks again with what no server sees: values that some providers put
- * behind the `#`, and the mark of the tab.
+ * The first page for a browser that returns from a sign-in. It repeats the request with what browsers don't send to a
+ * server: values that some providers put behind the `#`, and the mark of the tab.
  */
 export function hashBridgeHtml(): string {
   return scriptPage(`

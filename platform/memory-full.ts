@@ -1,10 +1,10 @@
 import { writeFileSync } from 'node:fs';
 
-/** When the memory is full the system ends the process that this was called in, and not the one that records. */
+/** Makes the system end this process first when the memory is full, rather than the one that records. */
 export function endFirstWhenMemoryIsFull(): void {
   try {
     writeFileSync('/proc/self/oom_score_adj', '1000');
   } catch {
-    // Other systems choose by themselves.
+    // Other systems decide by themselves.
   }
 }

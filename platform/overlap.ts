@@ -1,6 +1,6 @@
 import type { Rectangle } from '.';
 
-/** What two rectangles have in common. */
+/** Returns the area that two rectangles share; null if they don't overlap. */
 export function overlap(one: Rectangle, other: Rectangle): Rectangle | null {
   const x = Math.max(one.x, other.x);
   const y = Math.max(one.y, other.y);

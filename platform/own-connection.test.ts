@@ -6,7 +6,7 @@ import { expect, test } from 'vitest';
 import { isRoot, NOBODY, runAs } from '../tests/other-user';
 import { createOwnServer, toOwnProgram } from './own-connection';
 
-test.runIf(isRoot)('our servers hear no other user of the computer, not even one that hangs up at once', async () => {
+test.runIf(isRoot)('our servers refuse other users of the computer, even if they hang up at once', async () => {
   const heard: (string | undefined)[] = [];
   const server = createOwnServer(
     ({ url }, response) => {
@@ -37,7 +37,7 @@ test.runIf(isRoot)('our servers hear no other user of the computer, not even one
     expect(await runAs(0, upgrade('/our-socket'))).toBe('200\n');
     expect(await runAs(NOBODY, upgrade('/their-socket'))).toBe('403\n');
     expect(await runAs(NOBODY, hangUp)).toBe('done\n');
-    // Those who ask at the same time get their answers from one reading of the system's list.
+    // Simultaneous requests share one reading of the system's list.
     await Promise.all(Array.from({ length: 300 }, () => fetch(`http://127.0.0.1:${port}/many`)));
     expect(new Set(heard)).toEqual(new Set(['/ours', '/our-socket', '/many']));
   } finally {
@@ -45,7 +45,7 @@ test.runIf(isRoot)('our servers hear no other user of the computer, not even one
   }
 });
 
-test.runIf(isRoot)('a program of another user that has taken a port gets nothing', async () => {
+test.runIf(isRoot)('sends nothing to a program of another user that has taken the port', async () => {
   const listen = `let heard = '';
     require('net').createServer((socket) => socket.on('data', (data) => {
       socket.end('HTTP/1.1 200 OK\\r\\n\\r\\n' + (heard += data));
@@ -61,7 +61,7 @@ test.runIf(isRoot)('a program of another user that has taken a port gets nothing
   expect(await ask(Number(await runAs(0, listen)))).toContain('GET /secret');
 });
 
-test('a program that hangs up before it is known whose it is has whoever asks told so', async () => {
+test('reports an error if the other program hangs up before we know whose it is', async () => {
   const server = createServer((socket) => socket.end()).listen(0, '127.0.0.1');
   await once(server, 'listening');
   try {

@@ -13,13 +13,14 @@ import { oneAfterAnother } from '../core/one-after-another';
 import { codeOf, userError } from '../core/user-error';
 
 /**
- * Talking with other programs on this computer. Every user of a computer can reach the ports of its loopback interface,
- * and take one that was meant for somebody else. So the other end must belong to the user who runs this program, whoever
- * called whom. Where the system doesn't tell, it counts as theirs.
+ * Connections with other programs on this computer. All users of a computer can reach the ports of its loopback
+ * interface, and can also take a port that was meant for another program. So whether we are the client or the server,
+ * we check that the other end belongs to the user who runs this program. If the system doesn't say, we assume that it
+ * does.
  */
 
 const LOOPBACK = '127.0.0.1';
-/** How long a program may take to accept a connection, before which nobody can tell whose it is. */
+/** How long a program may take to accept a connection. Until then, the system doesn't say whose program it is. */
 const ACCEPTS_WITHIN_MS = 10_000;
 const ACCEPT_POLL_MS = 5;
 
@@ -27,7 +28,10 @@ type Upgrade = (request: IncomingMessage, socket: Socket, head: Buffer) => void;
 
 export const FORBIDDEN = 'HTTP/1.1 403 Forbidden\r\nConnection: close\r\nContent-Length: 0\r\n\r\n';
 
-/** A server for this user alone, to listen at 127.0.0.1. `upgrade` takes the connections that become web sockets. */
+/**
+ * Creates a server that only answers programs of this user. It must listen on 127.0.0.1. `upgrade` handles the
+ * connections that become web sockets.
+ */
 export function createOwnServer(answer: RequestListener, upgrade?: Upgrade): Server {
   const known = new WeakMap<Socket, Promise<boolean>>();
   const server = createServer(async (request, response) => {
@@ -47,7 +51,7 @@ export function createOwnServer(answer: RequestListener, upgrade?: Upgrade): Ser
   return server;
 }
 
-/** Has `http.request` ask a program on this port, and send nothing before the program is known to be this user's. */
+/** Makes `http.request` send nothing to this port until its program is known to belong to this user. */
 export const toOwnProgram = (port: number): RequestOptions => ({
   host: LOOPBACK,
   port,
@@ -64,7 +68,7 @@ export const toOwnProgram = (port: number): RequestOptions => ({
         await wait(ACCEPT_POLL_MS);
         owner = await ownerOfOtherEnd(socket);
       }
-      // Whoever asks would wait for ever: busy, we can take longer than the other end waits for a question.
+      // The other end may hang up before we have checked it. Without this error, the caller would wait forever.
       if (socket.destroyed) return fail(userError('HUNG_UP', `The program on port ${port} has hung up.`));
       socket.off('error', fail);
       if (owner === 'us') connected(null, socket);
@@ -90,7 +94,7 @@ type Owner = 'us' | 'somebody else' | 'nobody';
 async function ownerOfOtherEnd({ localAddress, localPort, remoteAddress, remotePort }: Socket): Promise<Owner> {
   const us = process.getuid?.();
   if (process.platform !== 'linux' || us === undefined) return 'us';
-  // Other addresses of the interface have ports of their own.
+  // Other addresses of the loopback interface have their own ports.
   if (localAddress !== LOOPBACK || remoteAddress !== LOOPBACK) return 'somebody else';
   const users = await usersOfConnections();
   if (!users) return 'us';
@@ -104,7 +108,7 @@ const connectionName = (from = 0, to = 0) => `${from} > ${to}`;
 const inTurn = oneAfterAnother();
 let nextReading: ReturnType<typeof readConnections> | null = null;
 
-/** Reading the list takes long when there are thousands: everybody who waits for it gets the same. */
+/** Reading the list takes long if it has thousands of connections, so all callers that are waiting share one result. */
 function usersOfConnections() {
   nextReading ??= inTurn(() => {
     nextReading = null;
@@ -114,8 +118,9 @@ function usersOfConnections() {
 }
 
 /**
- * The system lists each connection twice, from both sides, and says which user holds that end. One that is closed, or not
- * accepted yet, belongs to no open file, and seems to be root's. Null where there is no list.
+ * Maps the ends of connections to the users who own them. The system lists each connection twice, once from each end.
+ * An end that is closed or not accepted yet has no open file and seems to belong to root, so it is left out. Null if
+ * there is no list.
  */
 async function readConnections(): Promise<Map<string, number> | null> {
   const lists = await Promise.all(

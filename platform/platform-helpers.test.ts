@@ -26,7 +26,7 @@ test.each([
   ['sr@latin', 'sr-US'],
   ['en_GB:en', 'en-US'],
   ['', 'en-US'],
-])('on an American system whose desktop is set to %j, its user understands %s', (LANGUAGE, languages) => {
+])("on an American system with LANGUAGE set to %j, the user's languages are %s", (LANGUAGE, languages) => {
   expect(systemLanguages({ LANG: 'en_US.UTF-8', LANGUAGE }).join()).toBe(languages);
   expect(systemLanguages({ LANG: 'en_US.UTF-8', LANGUAGE, LC_ALL: 'C' })).toEqual(['en-US']);
 });
@@ -35,7 +35,7 @@ test.each([
   [':/etc/localtime', undefined],
   ['/usr/share/zoneinfo/Europe/Berlin', 'Europe/Berlin'],
   [':Europe/Berlin', ':Europe/Berlin'],
-])('where TZ is %j, Node and the browser hear %j, which they can read', (given, heard) => {
+])('with TZ set to %j, Node and the browser get %j, which they understand', (given, heard) => {
   vi.stubEnv('TZ', given);
   followTimeZone();
   expect(process.env.TZ).toBe(heard);
@@ -57,7 +57,7 @@ test.each([
   [null, false],
 ])('the link %j may be opened: %s', (link, allowed) => expect(externalLinkAllowed(link)).toBe(allowed));
 
-test.each(['ftp://any.test', '', undefined])('%j is no link to open', (address) => {
+test.each(['ftp://any.test', '', undefined])('refuses to open %j', (address) => {
   const openers = { openAddress: async () => {} };
   expect(() => openInChrome(address, openers)).toThrow('Cannot open link: URL is missing or invalid.');
 });
@@ -66,11 +66,11 @@ test.each([
   ['win32', "C:\\it's\\a[1].mp4", "-Path 'C:\\it''s\\a`[1`].mp4'"],
   ['win32', 'C:\\Ann’s.mp4', "'C:\\Ann’’s.mp4'"],
   ['darwin', '/a "b"\\c.mp4', 'POSIX file "/a \\"b\\"\\\\c.mp4"'],
-] as const)('the clipboard of %s gets the file %s as it is named', (platform, path, written) => {
+] as const)('escapes paths for the clipboard of %s: %s', (platform, path, written) => {
   expect(copyFilesCommands(platform, [path]).at(-1)?.values.at(-1)).toContain(written);
 });
 
-test('the login item starts hidden, and says so on Windows only while it is on', () => {
+test('starts hidden at login, and on Windows passes an argument for that while the login item is on', () => {
   const set = vi.fn();
   const command = ['tavlo'];
   expect(syncLoginItem({ openAtLogin: true, platform: 'linux', set, command })).toEqual({ ok: true, skipped: 'linux' });
@@ -89,7 +89,7 @@ test.each([
   [true, '', true, false],
   [false, 'TRUE ', false, false],
   [false, 'yes', true, true],
-])('packaged %s, variable %j, built in %s: recorder windows are protected: %s', (packaged, value, baked, on) => {
+])('packaged: %s, variable: %j, built in: %s, recorder windows are hidden: %s', (packaged, value, baked, on) => {
   writeFileSync(join(folder, 'debug-capture.json'), JSON.stringify({ debugCaptureSelf: baked }));
   const setHiddenFromCapture = vi.fn();
   const run = { packaged, folder, env: { TAVLO_DEBUG_CAPTURE_SELF: value } };
@@ -97,7 +97,7 @@ test.each([
   expect(setHiddenFromCapture).toHaveBeenCalledWith(on);
 });
 
-test('a bundle of the checkout says once what it needs the microphone for, and nobody else’s bundle is touched', () => {
+test('adds the reason for using the microphone to a bundle of the checkout, and changes no other bundle', () => {
   const path = join(folder, 'Info.plist');
   mkdirSync(join(folder, 'Resources'));
   const name = (value: string) => `\t<key>CFBundleName</key>\n\t<string>${value}</string>\n`;

@@ -4,13 +4,13 @@ import type { AddressInfo } from 'node:net';
 import { doneHtml, startHtml } from './loopback-pages';
 import { createOwnServer } from './own-connection';
 
-/** How long a browser may take to come up and fetch what it was started for. */
+/** How long a browser may take to start and request its page. */
 const BROWSER_STARTS_WITHIN_MS = 60_000;
 
 /**
- * The first page that the user's browser opens, on a server of ours. What a browser is started with stands on its
- * command line, where every user of the computer can read it; so that address leads here, and where it goes on to is
- * told once. The tab is marked, to be known again when it comes back.
+ * The first page that the user's browser opens, on a server of ours. Every user of the computer can read a browser's
+ * command line, so the address there only leads to this page, which gets the real address once and goes on to it. It
+ * also marks the tab, so that we recognise it when it comes back.
  */
 export function createStartPage(onwardTo: string) {
   const path = `/start/${randomBytes(18).toString('base64url')}`;
@@ -32,15 +32,15 @@ export function createStartPage(onwardTo: string) {
   };
 }
 
-/** The addresses of these pages can carry codes and tokens: nothing may keep them or pass them on. */
+/** The addresses of these pages can contain codes and tokens, so the pages must not be cached or sent as a referrer. */
 export function sendPage(response: ServerResponse, html: string, status = 200) {
   const headers = { 'Content-Type': 'text/html', 'Cache-Control': 'no-store', 'Referrer-Policy': 'no-referrer' };
   response.writeHead(status, { ...headers, Connection: 'close' }).end(html);
 }
 
 /**
- * Hands a browser an address of the web without what follows its `?` or `#`: those are summaries, codes, passwords of
- * meetings. An address that has them is replaced by a page of ours that leads on to it.
+ * Opens a web address without showing other users what follows its `?` or `#`, such as summaries, codes and passwords
+ * of meetings. Such an address is replaced by a page of ours that forwards to it.
  */
 export async function openUnseen(address: string, openPage: (address: string) => Promise<void>): Promise<void> {
   if (!/[?#]/.test(address)) return openPage(address);

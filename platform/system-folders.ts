@@ -23,8 +23,8 @@ export function videosFolder({ platform = process.platform, env = process.env, h
 }
 
 /**
- * Where other programs can fetch a file. On Linux, those in a sandbox see nothing that is hidden, as our own data are; most
- * browsers see the user's downloads.
+ * A folder from which other programs can read a file. On Linux, sandboxed programs can't see hidden folders like that
+ * of our own data, but most browsers can see the user's downloads.
  */
 export function folderForOthers(
   userData: string,
@@ -35,7 +35,7 @@ export function folderForOthers(
 
 function namedFolder(name: string, otherwise: string, { env, home }: { env: NodeJS.ProcessEnv; home: string }) {
   const named = env[name] || userDirectory(name, { env, home });
-  // The home folder itself is how the desktop says that there is no such folder.
+  // If the desktop names the home folder itself, there is no such folder.
   return named && join(named, '.') !== join(home, '.') ? named : join(home, otherwise);
 }
 

@@ -17,14 +17,14 @@ afterAll(() => {
   rmSync(root, { recursive: true });
 });
 
-/** Another process that has the lock. */
+/** Starts another process that has the lock. */
 async function startHolder(folder: string) {
   const child = holder.start(folder);
   await once(child.stdout as Readable, 'data');
   return child;
 }
 
-test('the second copy makes the first one show itself, or takes over when that one is ending', async () => {
+test('makes the first instance show itself when a second one starts, and frees the lock when it ends', async () => {
   // Longer than the path of a socket may be.
   const folder = join(root, 'x'.repeat(120));
   const showAgain = vi.fn(() => true);
@@ -39,7 +39,7 @@ test('the second copy makes the first one show itself, or takes over when that o
   second.release();
 });
 
-test('a copy that is ending is waited for, and one that hangs is not', async () => {
+test('waits for an instance that is exiting, but not for one that hangs', async () => {
   const folder = join(root, 'ending');
   const first = await startHolder(folder);
   const copy = createInstanceLock();
@@ -55,7 +55,7 @@ test('a copy that is ending is waited for, and one that hangs is not', async () 
   hung.kill('SIGKILL');
 });
 
-test('of many copies that find the lock of a crashed one, exactly one gets it', async () => {
+test('gives the lock of a crashed instance to exactly one of many new ones', async () => {
   const folder = join(root, 'crashed');
   const crashed = await startHolder(folder);
   crashed.kill('SIGKILL');
@@ -66,10 +66,10 @@ test('of many copies that find the lock of a crashed one, exactly one gets it', 
   for (const copy of copies) copy.release();
 });
 
-test('a copy that runs on another computer with the same home keeps its recordings', async () => {
+test('does not start while an instance on another computer uses the same home folder', async () => {
   const folder = join(root, 'home');
   const there = await startHolder(folder);
-  // Its socket is seen here as well, but nobody hears it.
+  // Its socket is visible here as well, but nobody listens on it.
   const unheard = await startHolder(join(root, 'unheard'));
   unheard.kill('SIGKILL');
   await once(unheard, 'exit');

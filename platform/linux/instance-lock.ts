@@ -5,19 +5,21 @@ import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import type { InstanceLock, ShowAgain } from '../index';
 
-/** A copy that is just starting may take a while to answer, and one that is ending may finish its work first. */
+/** An instance that is just starting may take a while to answer, and one that is exiting may finish its work first. */
 const ANSWERS_WITHIN_MS = 10_000;
-/** One that has stopped listening is about to be gone, and one that has just started is about to listen. */
+/** If an instance has the lock but doesn't listen, it is about to exit or has just started, so we try again. */
 const MOST_TRIES = 30;
 const TRIED_EVERY_MS = 100;
-/** What `flock` answers then. */
+/** The exit code of `flock` if another process has the lock. */
 const HELD_BY_ANOTHER = 1;
 
 /**
- * One running copy for each user-data folder. It listens on a socket there; a later copy finds it, says on which display
- * it was started, and ends when the first one shows itself there. A home on the network can be in use on another computer
- * as well, where nobody hears that socket. So the running copy also holds a lock of the file system, which ends with it,
- * however it ends: who gets that replaces the socket of one that has crashed.
+ * Allows one running instance for each user-data folder. That instance listens on a socket there. A later one connects
+ * to it, says on which display it was started, and exits when the first one has shown itself there.
+ *
+ * A home folder on the network can also be in use on another computer, where nobody can reach that socket. So the
+ * running instance also has a lock in the file system, which is released however it ends. An instance that gets this
+ * lock replaces the socket of one that has crashed.
  */
 export function createInstanceLock(display = '', answersWithinMs = ANSWERS_WITHIN_MS) {
   const desktop = display.replace(/\.\d+$/, ''); // ":0.1" is another screen of the desktop ":0"
@@ -26,7 +28,7 @@ export function createInstanceLock(display = '', answersWithinMs = ANSWERS_WITHI
 
   async function take(userDataFolder: string, showAgain: ShowAgain): Promise<InstanceLock> {
     mkdirSync(userDataFolder, { recursive: true, mode: 0o700 });
-    // A socket's path may have 107 characters only; a folder that is open has a short name.
+    // The path of a socket can only have 107 characters. An open folder has a short path.
     const folder = openSync(userDataFolder, 'r');
     const socket = `/proc/self/fd/${folder}/instance.sock`;
     const held = openToHold(join(userDataFolder, 'instance.lock'));
@@ -58,7 +60,7 @@ export function createInstanceLock(display = '', answersWithinMs = ANSWERS_WITHI
 
   return {
     take,
-    /** At once, so that a copy started right after it gets the lock. */
+    /** Synchronous, so that an instance that is started right afterwards gets the lock. */
     release() {
       if (!server) return;
       server.close();
@@ -68,7 +70,10 @@ export function createInstanceLock(display = '', answersWithinMs = ANSWERS_WITHI
   };
 }
 
-/** Null where there can't be one, as on a full disk: nobody who is kept out could make room. */
+/**
+ * Null if the file can't be created, for example on a full disk. The program starts without a lock then, because the
+ * user may need it to free some space.
+ */
 function openToHold(path: string): number | null {
   try {
     return openSync(path, 'a', 0o600);
@@ -77,11 +82,14 @@ function openToHold(path: string): number | null {
   }
 }
 
-/** Whether the file is ours now, as long as it stays open. Where there are no such locks, nobody is kept out. */
+/**
+ * Locks the file for as long as it is open. Resolves to false if another process has the lock. If the system has no
+ * such locks, every instance may start.
+ */
 function hold(file: number | null): Promise<boolean> {
   if (file === null) return Promise.resolve(true);
   return new Promise((resolve) => {
-    // It locks the file that we have opened, so that the lock outlasts it.
+    // `flock` locks the file that we have opened, so the lock stays when `flock` exits.
     const asked = spawn('flock', ['-n', '3'], { stdio: ['ignore', 'ignore', 'ignore', file] });
     asked.on('error', () => resolve(true));
     asked.on('exit', (code) => resolve(code !== HELD_BY_ANOTHER));
@@ -95,7 +103,7 @@ function listen(socket: string, desktop: string, showAgain: ShowAgain): Promise<
       other.once('data', async (theirs) => {
         if (String(theirs).trim() !== desktop) other.end('elsewhere');
         else if (await showAgain()) other.end('shown');
-        // It hears of our end when the connection does.
+        // The other instance notices our exit when the connection closes.
         else other.write('ending');
       });
     });
@@ -108,7 +116,7 @@ function listen(socket: string, desktop: string, showAgain: ShowAgain): Promise<
   });
 }
 
-/** Waits for the end of a copy that is about to end. */
+/** Asks the running instance to show itself. If that instance is about to exit, waits until it has. */
 function askToShow(
   socket: string,
   desktop: string,

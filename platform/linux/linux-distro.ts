@@ -1,6 +1,6 @@
 type LinuxPackage = 'deb' | 'rpm' | 'appimage';
 
-/** What distributions with rpm packages call themselves in `/etc/os-release`. */
+/** The names in `/etc/os-release` of distributions with rpm packages. */
 const RPM_IDS = [
   'almalinux',
   'amzn',
@@ -26,11 +26,11 @@ const RPM_IDS = [
   'virtuozzo',
 ];
 
-/** And in a browser's user-agent text. */
+/** Their names in a browser's user-agent text. */
 const RPM_UA =
   /fedora|red ?hat|centos|rocky|almalinux|opensuse|\bsuse\b|mageia|mandriva|pclinuxos|amazon linux|oracle linux/i;
 
-/** From an os-release file, or from a user-agent text. Only Debian itself gets the deb: its derivatives differ. */
+/** Chooses the package by an os-release file or a user-agent text. The deb is only for Debian, not its derivatives. */
 export function linuxPackageFormat(text: string): LinuxPackage {
   const [id, like] = [/^ID=(.*)$/m, /^ID_LIKE=(.*)$/m].map((line) => line.exec(text)?.[1]);
   if (id === undefined && like === undefined) {

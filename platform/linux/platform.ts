@@ -24,8 +24,8 @@ type Running = {
 };
 
 /**
- * Linux: windows of our own around the pages of a Chromium, and the services of the desktop. All windows are those of
- * X11, in Wayland sessions as well; what X11 does not see there comes from the desktop's portal.
+ * The platform for Linux: windows of our own with pages of a Chromium browser inside, and the services of the desktop.
+ * All windows are X11 windows, also in Wayland sessions. What X11 can't see there comes from the desktop's portal.
  */
 export function createLinuxPlatform(): Platform {
   const lock = createInstanceLock(process.env.DISPLAY);
@@ -46,7 +46,7 @@ export function createLinuxPlatform(): Platform {
     return running;
   }
 
-  // What the program decides about windows it may say before there are any.
+  // The program may set these options before there are any windows. They are applied once there are.
   const wishes: ((windows: Windows) => void)[] = [];
   const wish = (apply: (windows: Windows) => void) => {
     wishes.push(apply);
@@ -78,7 +78,7 @@ export function createLinuxPlatform(): Platform {
     onChange: (listener) => started().displays.onChange(listener),
   };
 
-  /** Windows of X programs are still known by their titles. */
+  /** On Wayland, the windows of X programs can't be recorded, but their titles are known. */
   async function sourcesInWayland(
     { sources }: Running['capture'],
     { kinds, unseen }: Parameters<Capture['sources']>[0],
@@ -120,7 +120,7 @@ export function createLinuxPlatform(): Platform {
     if (stopped) running.stop();
     else {
       browserStarting = engine.start();
-      browserStarting.catch(() => {}); // for whoever asks
+      browserStarting.catch(() => {}); // `browserStarted` reports this
     }
   }
 

@@ -7,18 +7,18 @@ import { runProgram } from '../../core/run-program';
 const COMPILE_LIMIT_MS = 120_000;
 
 type HelperSource = {
-  /** The program, and the beginning of the name of its source. */
+  /** Name of the program, and of its source without the extension. */
   name: string;
   extension: 'c' | 'swift';
   userDataFolder: string;
   readSource?: () => Promise<string>;
-  /** Answers the exit code. */
+  /** Resolves to the exit code. */
   compile: (source: string, program: string) => Promise<number | null>;
 };
 
 /**
- * A small program whose source comes with us and is compiled on the user's Mac, once for each version. Empty when this
- * Mac has no compiler.
+ * Returns the path of a small program that is compiled on the user's Mac, from source that comes with Tavlo, once for
+ * each version. Empty if the Mac has no compiler.
  */
 export async function compiledHelper(helper: HelperSource): Promise<string> {
   const { name, extension, userDataFolder, compile } = helper;
@@ -35,7 +35,7 @@ export async function compiledHelper(helper: HelperSource): Promise<string> {
   return program;
 }
 
-/** The values may name the source as `$1` and the program as `$2`. */
+/** In `compiler`, `$1` stands for the source and `$2` for the program. */
 export async function compileWith(compiler: string, source: string, program: string): Promise<number | null> {
   // Without the developer tools, calling a compiler would open a window that asks the user to install them.
   const script = `xcode-select -p && exec ${compiler}`;

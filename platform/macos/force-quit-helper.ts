@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { runProgram, type StartedProgram, startProgram } from '../../core/run-program';
 import { compiledHelper, compileWith } from './compiled-helper';
 
-/** A small program that holds the force-quit chord in a process of its own, so that it works while ours hangs. */
+/** A small program that listens for the force-quit chord in its own process, so that it works while ours hangs. */
 
 const NAME = 'force-quit-mac';
 const ANSWER_LIMIT_MS = 1_000;
@@ -11,7 +11,7 @@ const ANSWER_LIMIT_MS = 1_000;
 export type HelperOptions = {
   userDataFolder: string;
   readSource?: () => Promise<string>;
-  /** Answers the exit code. */
+  /** Resolves to the exit code. */
   compile?: (source: string, program: string) => Promise<number | null>;
 };
 
@@ -28,7 +28,7 @@ export async function ensureHelper({
   return program;
 }
 
-/** Starts it for the process that it is to end. */
+/** Starts the helper, which ends the process `pid` when the chord is pressed. */
 export function startHelper(
   program: string,
   { userDataFolder, pid, onOutput }: { userDataFolder: string; pid: number; onOutput: (text: string) => void },
@@ -40,12 +40,15 @@ export function startHelper(
   try {
     if (helper.pid) writeFileSync(pidFile(userDataFolder), String(helper.pid));
   } catch {
-    // Only the next start would use it, to end a helper that was left over.
+    // Only the next start needs the file, to end a helper that is still running.
   }
   return helper;
 }
 
-/** A helper of an earlier run would keep the chord from ours. Its number may belong to another program by now. */
+/**
+ * Ends the helper of an earlier run, which would keep the chord from ours. Its process ID may belong to another program
+ * by now, so the name is checked.
+ */
 export async function endLeftOverHelper(userDataFolder: string): Promise<void> {
   try {
     const pid = Number(readFileSync(pidFile(userDataFolder), 'utf8'));
@@ -56,15 +59,15 @@ export async function endLeftOverHelper(userDataFolder: string): Promise<void> {
     });
     if (stdout.includes(NAME)) process.kill(pid, 'SIGKILL');
   } catch {
-    // None was left.
+    // No helper is left.
   }
 }
 
-/** Without waiting: the program is about to exit. */
+/** Runs synchronously, because the program is about to exit. */
 export function forgetHelper(userDataFolder: string): void {
   try {
     rmSync(pidFile(userDataFolder), { force: true });
   } catch {
-    // The next start looks whose number it is.
+    // The next start checks which program has this ID.
   }
 }

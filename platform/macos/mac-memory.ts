@@ -2,7 +2,7 @@ import { runProgram } from '../../core/run-program';
 
 const COMMAND_LIMIT_MS = 5000;
 
-/** What `vm_stat` counts as unused, or as held for later and given up at once when somebody needs it. */
+/** Returns the memory that `vm_stat` lists as inactive, purgeable or speculative, which programs can have. */
 export function parseVmStat(text: string): number {
   const pageSize = Number(/page size of (\d+) bytes/.exec(text)?.[1] ?? 0);
   const pages = ['inactive', 'purgeable', 'speculative'].map((kind) =>
@@ -11,7 +11,7 @@ export function parseVmStat(text: string): number {
   return pageSize * pages.reduce((sum, count) => sum + count, 0);
 }
 
-/** The memory that macOS does not call free although programs can have it; 0 on other systems. */
+/** The memory that macOS doesn't count as free although programs can have it; 0 on other systems. */
 export async function reclaimableBytes(platform: string = process.platform): Promise<number> {
   if (platform !== 'darwin') return 0;
   return parseVmStat((await runProgram('/usr/bin/vm_stat', [], { limitMs: COMMAND_LIMIT_MS })).stdout);

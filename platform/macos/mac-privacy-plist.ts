@@ -3,8 +3,8 @@ import { dirname, join, sep } from 'node:path';
 import { moduleFolder } from '../../core/folders';
 
 /**
- * macOS refuses screen, microphone and camera to a program whose description does not say what they are for. An
- * installed build brings its description along; for a run from the checkout it is added to the bundle that runs us.
+ * macOS denies a program the screen, microphone and camera if its `Info.plist` doesn't say what they are for. An
+ * installed build has these entries. For a run from the checkout, they are added to the bundle that runs us.
  */
 const USAGE: Record<string, string> = {
   NSScreenCaptureUsageDescription: 'Tavlo captures your screen or a window when you record.',
@@ -23,7 +23,7 @@ type Files = Pick<typeof fs, 'existsSync' | 'readFileSync' | 'writeFileSync'>;
 
 const END = /\s*<\/dict>\s*<\/plist>\s*$/;
 
-/** Adds what is missing to a property list. Answers whether it changed. */
+/** Adds the missing entries to a property list. Returns whether it changed. */
 function ensure(path: string, platform: string = process.platform, files: Files = fs): boolean {
   if (platform !== 'darwin' || !path || !files.existsSync(path)) return false;
   const before = files.readFileSync(path, 'utf8');
@@ -46,8 +46,8 @@ function ensure(path: string, platform: string = process.platform, files: Files 
 }
 
 /**
- * The description of the bundle that runs us, when it is part of the checkout. A program installed elsewhere is not
- * ours to change: its signature would break.
+ * Returns the `Info.plist` of the bundle that runs us, if it is part of the checkout. A program that is installed
+ * elsewhere must not be changed, because that would break its signature.
  */
 export function runningAppInfoPlist(executable = process.execPath, checkout = dirname(dirname(moduleFolder))): string {
   return executable.startsWith(checkout + sep) ? join(dirname(dirname(executable)), 'Info.plist') : '';

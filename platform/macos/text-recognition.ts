@@ -8,13 +8,13 @@ const READ_LIMIT_MS = 30_000;
 type ReadLine = { text: string };
 
 export type TextRecognition = {
-  /** Gets ready, so that the first picture doesn't wait for it. */
+  /** Prepares the recognition, so that the first picture doesn't wait for it. */
   prepare(): void;
-  /** Nothing when it can't be read. */
+  /** Resolves to an empty list if the picture can't be read. */
   read(pngPath: string): Promise<ReadLine[]>;
 };
 
-/** Reads the text in pictures with what the system has for it; null where it has nothing. */
+/** Reads the text in pictures with the system's own text recognition; null if the system has none. */
 export function createTextRecognition(platform: PlatformName, userDataFolder: string): TextRecognition | null {
   if (platform !== 'darwin') return null;
   let program: Promise<string> | null = null;

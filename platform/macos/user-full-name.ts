@@ -4,7 +4,7 @@ const COMMAND_LIMIT_MS = 1000;
 
 let asked: Promise<string> | undefined;
 
-/** The name that the computer's user has given to macOS; empty on other systems, where it says nothing reliable. */
+/** The full name in the user's macOS account. Empty on other systems, where that name isn't reliable. */
 export function userFullName(platform: string = process.platform): Promise<string> {
   asked ??=
     platform === 'darwin'

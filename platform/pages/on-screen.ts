@@ -1,4 +1,4 @@
-/** The browser tells when something is on the screen only of texts and pictures that are new. So there is one for each wait. */
+/** The browser only reports when new text or pictures are on the screen, so every wait adds this one. */
 const MARK = `<p elementtiming style="position: fixed; top: 0; left: 0; width: 1px; height: 1px; overflow: hidden">.</p>`;
 
 let marks: ReturnType<typeof createMarks> | undefined;
@@ -16,7 +16,7 @@ function createMarks() {
   return { place, awaited };
 }
 
-/** Settles when the page is on the screen as it is now, and not as soon as the browser begins to draw it. */
+/** Resolves once the current state of the page is on the screen, not already when the browser begins to draw it. */
 export async function whenOnScreen() {
   marks ??= createMarks();
   const { place, awaited } = marks;
@@ -27,5 +27,5 @@ export async function whenOnScreen() {
   mark?.remove();
 }
 
-/** A change that only a wait has made. */
+/** Whether a change of the page comes only from adding or removing such a mark. */
 export const isMark = ({ target }: MutationRecord) => target === marks?.place;

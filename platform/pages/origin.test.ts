@@ -46,7 +46,7 @@ function ask(path: string, headers: Headers, { method = 'GET', body = '' } = {})
   });
 }
 
-test('our own pages get the interface, under a policy that nobody else can widen', async () => {
+test('serves the interface to our own pages, with a strict policy and without access for other origins', async () => {
   const { status, headers, text } = await ask('/?view=main', { ...ours(), origin: 'http://tavlo.localhost' });
   expect([status, text]).toEqual([200, '<title>Tavlo</title>']);
   expect(headers['content-security-policy']).toContain("default-src 'self'");
@@ -56,29 +56,29 @@ test('our own pages get the interface, under a policy that nobody else can widen
 test.each<[string, () => Headers, string?]>([
   ['another program without the secret', () => ({ host: 'tavlo.localhost' })],
   ['a guessed secret', () => ({ ...ours(), cookie: 'tavlo=guess' })],
-  ['a name that leads here by DNS', () => ({ ...ours(), host: `evil.example:${port}` })],
-  ['the bare address', () => ({ ...ours(), host: `127.0.0.1:${port}` })],
+  ['a foreign domain that resolves to this computer', () => ({ ...ours(), host: `evil.example:${port}` })],
+  ['the plain IP address', () => ({ ...ours(), host: `127.0.0.1:${port}` })],
   ['a foreign page', () => ({ ...ours(), origin: 'https://evil.example' })],
   ['a page without an origin', () => ({ ...ours(), origin: 'null' })],
-  ['an unknown start of a window', () => ({ host: 'tavlo.localhost' }), '/window/guess'],
-  ['a posted file without a window', ours, '/posted'],
-])('%s is refused', async (_who, headers, path = '/') => {
+  ['an unknown window address', () => ({ host: 'tavlo.localhost' }), '/window/guess'],
+  ['a posted file that belongs to no window', ours, '/posted'],
+])('refuses %s', async (_who, headers, path = '/') => {
   expect((await ask(path, headers())).status).toBe(403);
 });
 
-test('nothing outside the interface folder is served', async () => {
+test('serves nothing outside the interface folder', async () => {
   for (const path of ['/../secret.txt', '/%2e%2e/secret.txt', '/..%2fsecret.txt', '//x/../../secret.txt']) {
     expect((await ask(path, ours())).text).not.toContain('private');
   }
 });
 
-test('pages stay as they were at the start when an update replaces their files', async () => {
+test('keeps serving the old pages when an update replaces their files', async () => {
   const put = (name: string) => writeFileSync(join(folder, 'dist', name), 'new');
   vi.useFakeTimers({ toFake: ['setTimeout'] });
   await connects('one', { ...ours(), origin: 'http://tavlo.localhost' });
   vi.runAllTimers();
   vi.useRealTimers();
-  // What comes now is no longer seen.
+  // Waits until all files are in memory. New ones are no longer found then.
   let added = 0;
   await vi.waitFor(async () => {
     added += 1;
@@ -101,22 +101,22 @@ const connects = (token: string, headers: Headers) =>
 
 test.each<[string, boolean, string, () => Headers]>([
   ['the page of a window', true, 'one', () => ({ ...ours(), origin: 'http://tavlo.localhost' })],
-  ['a token of no window', false, 'guess', () => ({ ...ours(), origin: 'http://tavlo.localhost' })],
+  ['an unknown window token', false, 'guess', () => ({ ...ours(), origin: 'http://tavlo.localhost' })],
   ['a foreign page', false, 'one', () => ({ ...ours(), origin: 'https://evil.example' })],
   ['a program that sends no origin', false, 'one', ours],
-  // The upgrade has nobody who would catch an exception.
+  // During an upgrade, nothing would catch an exception.
   [
-    'a guess with a letter outside ASCII',
+    'a guessed secret with a letter outside ASCII',
     false,
     'one',
     () => ({ ...ours(), origin: 'http://tavlo.localhost', cookie: `tavlo=é${origin.secret.slice(1)}` }),
   ],
   ['a page without the secret', false, 'one', () => ({ host: 'tavlo.localhost', origin: 'http://tavlo.localhost' })],
-])('the bridge socket and %s: %s', async (_who, allowed, token, headers) => {
+])('the bridge socket is open to %s: %s', async (_who, allowed, token, headers) => {
   expect(await connects(token, headers())).toBe(allowed);
 });
 
-test('a posted file goes to the window that posted it, and to no other', async () => {
+test('gives a posted file only to the window that posted it', async () => {
   const posted = await ask('/posted', { ...ours(), 'x-tavlo-window': 'one' }, { method: 'POST', body: 'video' });
   const frame = { kind: 'request', id: 1, channel: 'save-export', values: [new Blob()] } as const;
   const say = async (token: string) => {
@@ -141,7 +141,7 @@ test('a posted file goes to the window that posted it, and to no other', async (
   owner.close();
 });
 
-test('a page whose line was cut off is told afterwards what it has missed', async () => {
+test('sends a page what it has missed while it was disconnected', async () => {
   const page = origin.addPage({ token: 'cut', window: () => ({ id: 1 }) as PlatformWindow, received: () => {} });
   const headers = { ...ours(), origin: 'http://tavlo.localhost' };
   const told: string[] = [];
@@ -153,7 +153,7 @@ test('a page whose line was cut off is told afterwards what it has missed', asyn
   };
   const tell = (channel: string) => page.send({ kind: 'event', channel, values: [] });
   (await connect()).terminate();
-  // Until the server has heard of it.
+  // Waits until the server has noticed that.
   await new Promise((resolve) => setTimeout(resolve, 200));
   for (const channel of ['recorder-status', 'voice-levels']) tell(channel);
   const line = await connect();
@@ -162,7 +162,7 @@ test('a page whose line was cut off is told afterwards what it has missed', asyn
   page.remove();
 });
 
-test('a long list reaches its page whole, and lets other answers pass', async () => {
+test('sends a long list completely, and lets other answers overtake it', async () => {
   const list = Array.from({ length: 1_001 }, (_, index) => [index]);
   origin.addPage({
     token: 'list',
@@ -185,11 +185,11 @@ test('a long list reaches its page whole, and lets other answers pass', async ()
   const answers: unknown[] = [];
   await Promise.all(['list', 'short'].map((name) => page.request(name, []).then((answer) => answers.push(answer))));
   expect(answers).toEqual(['short', list]);
-  // The page would connect again for as long as it lives.
+  // Otherwise the page would keep reconnecting.
   vi.stubGlobal('WebSocket', class {});
 });
 
-test('a route streams, stops when nobody listens any more, and shows a failure midway', async () => {
+test('streams an answer, stops when the client has left, and cuts the connection after an error', async () => {
   let ended = false;
   origin.serve('/media', async ({ url, signal }) => ({
     status: 206,

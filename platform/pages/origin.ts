@@ -19,12 +19,12 @@ import { decode, encode } from './wire';
 export const ORIGIN_HOST = 'tavlo.localhost';
 export const ORIGIN = `http://${ORIGIN_HOST}`;
 export const SECRET_COOKIE = 'tavlo';
-/** A new browser window starts here, where it is recognised, and is empty until it goes to its page. */
+/** A new browser window first requests an address below this path, by which we recognise it. It stays empty there. */
 export const ENTRY_PATH = '/window/';
 
 /** How many items of a list are sent at a time. */
 const LIST_PART = 250;
-/** The first page is drawn by then. */
+/** The files of the interface are loaded into memory after this time, when the first page has been drawn. */
 const KEPT_AFTER_MS = 2_000;
 
 const CONTENT_POLICY = [
@@ -60,12 +60,12 @@ const TYPES: Record<string, string> = {
   '.woff2': 'font/woff2',
 };
 
-/** What the server knows of a window: who it is, and where its frames go. */
+/** What the server knows about a window: who it is, and who receives its frames. */
 type OriginPage = {
   window(): PlatformWindow;
   token: string;
   received(frame: PageFrame, answer: (frame: MainFrame) => void): void;
-  /** The page's socket is open. */
+  /** Called when the page's socket is open. */
   connected?(): void;
 };
 
@@ -73,8 +73,8 @@ export type OriginServer = Origin & {
   readonly secret: string;
   listen(): Promise<number>;
   /**
-   * Keeps a new browser window at `ENTRY_PATH` and this name until it has been recognised by them. It must not wait here
-   * for its page: when the computer sleeps, the browser gives up whatever it waits for.
+   * Makes a new browser window wait at `ENTRY_PATH` plus this name, until we have recognised it by that address. It
+   * must not wait there any longer: when the computer sleeps, the browser cancels the requests that it is waiting for.
    */
   addEntry(name: string): { stayEmpty(): void; remove(): void };
   addPage(page: OriginPage): { send(frame: MainFrame): void; remove(): void };
@@ -95,10 +95,10 @@ export function createOriginServer({
   const pages = new Map<string, OriginPage>();
   const entries = new Map<string, Promise<void>>();
   const sockets = new Map<string, WebSocket>();
-  /** What pages are told while they open their line anew: a sleep of the computer cuts all of them off. */
+  /** Frames for pages that are reconnecting. When the computer sleeps, all of them lose their connection. */
   const missed = new Map<string, MainFrame[]>();
   const posted = new Map<string, Posted & { token: string }>();
-  /** The whole interface by its paths, once the first page has come up. */
+  /** All files of the interface by their paths, once the first page has been shown. */
   let kept: Map<string, Buffer> | undefined;
   let keeping: NodeJS.Timeout | undefined;
 
@@ -110,10 +110,10 @@ export function createOriginServer({
     });
   }, upgrade);
   server.on('error', (error) => log('tavlo: local origin', error));
-  // Nothing about the wire itself is worth a message: the other side went away or spoke something else.
+  // Errors of the connection itself aren't worth logging: the client has left or doesn't speak HTTP.
   server.on('clientError', (_error, socket) => socket.destroy());
 
-  // A long recording may take its time to arrive.
+  // A long recording may take any time to arrive.
   server.requestTimeout = 0;
 
   const socketServer = new WebSocketServer({ noServer: true, perMessageDeflate: false, maxPayload: 512 * 1024 * 1024 });
@@ -126,13 +126,13 @@ export function createOriginServer({
   }
 
   function attach(page: OriginPage, socket: WebSocket) {
-    // A page that was loaded again brings a new line; nothing may still go out on the old one.
+    // A page that was reloaded opens a new socket. Nothing may be sent on the old one any more.
     sockets.get(page.token)?.terminate();
     sockets.set(page.token, socket);
     const send = (frame: MainFrame) => {
       if (socket.readyState === socket.OPEN) socket.send(encode(frame));
     };
-    /** In one piece, a long list would keep everything else waiting, a running capture too. */
+    /** Sends a long list in parts. In one piece, it would delay everything else, including a running capture. */
     const sendInParts = async (id: number, list: unknown[]) => {
       let sent = 0;
       for (; list.length - sent > LIST_PART; sent += LIST_PART) {
@@ -174,7 +174,7 @@ export function createOriginServer({
           for (const path of claimed) void rm(path, { force: true });
         });
       } catch (error) {
-        // Our own pages say nothing that could not be understood.
+        // Our own pages never send anything that can't be decoded.
         log('tavlo: window socket', error);
         socket.terminate();
       }
@@ -185,7 +185,7 @@ export function createOriginServer({
     if (!isOurs(request)) return refuse(response, 403, 'Forbidden');
     const url = addressOf(request);
 
-    // The one address without the secret, which the browser may not have learnt yet.
+    // The only address that works without the secret, because the browser may not have the secret yet.
     if (url.pathname.startsWith(ENTRY_PATH)) {
       const entry = entries.get(url.pathname.slice(ENTRY_PATH.length));
       if (!entry) return refuse(response, 403, 'Forbidden');
@@ -226,13 +226,14 @@ export function createOriginServer({
     try {
       await pipeline(Readable.from(body, { objectMode: false }), response);
     } catch (error) {
-      // A player that seeks drops its request; that is no failure. Any other one cuts the answer short for all to see.
+      // A player cancels its request when it seeks, which is no error. After a real error, the connection is closed, so
+      // that the client notices that the answer is incomplete.
       if (codeOf(error) !== 'ERR_STREAM_PREMATURE_CLOSE') log('tavlo: local origin', error);
       response.destroy();
     }
   }
 
-  /** An update puts other files in the place of these while the program runs. */
+  /** Keeps all files of the interface in memory, because an update can replace them while the program is running. */
   async function keepInterface() {
     const files = await readdir(interfaceFolder, { recursive: true, withFileTypes: true });
     const paths = files.filter((one) => one.isFile()).map(({ parentPath, name }) => join(parentPath, name));
@@ -274,7 +275,7 @@ export function createOriginServer({
   function hasSecret(request: IncomingMessage): boolean {
     const cookies = (request.headers.cookie ?? '').split('; ');
     const given = cookies.find((cookie) => cookie.startsWith(`${SECRET_COOKIE}=`))?.slice(SECRET_COOKIE.length + 1);
-    // Compared as bytes: a letter outside ASCII has more of them than one.
+    // Compared as bytes, because characters outside ASCII have more than one.
     const [guess, right] = [Buffer.from(given ?? ''), Buffer.from(secret)];
     return guess.length === right.length && timingSafeEqual(guess, right);
   }
@@ -333,7 +334,7 @@ export function createOriginServer({
 }
 
 const PAGE_HEADERS = {
-  // The browser keeps its cache in plain on the disk, long after a recording was encrypted or deleted.
+  // The browser's cache is not encrypted, and would keep a recording long after it was encrypted or deleted.
   'cache-control': 'no-store',
   'content-security-policy': CONTENT_POLICY,
   'x-content-type-options': 'nosniff',
@@ -341,19 +342,19 @@ const PAGE_HEADERS = {
   'cross-origin-resource-policy': 'same-origin',
 };
 
-/** Asked under our own name, and by our own pages or by nobody's. Other programs and pages get no further. */
+/** Whether a request uses our host name and comes from one of our own pages, or from none. All others are refused. */
 function isOurs({ headers }: IncomingMessage): boolean {
   return headers.host === ORIGIN_HOST && (headers.origin === undefined || headers.origin === ORIGIN);
 }
 
-/** Anybody can write anything into a request; what is no path at all counts as one that leads nowhere. */
+/** Requests can contain anything. An address that can't be parsed becomes one that doesn't exist. */
 const addressOf = ({ url = '/' }: IncomingMessage) => new URL(URL.canParse(url, ORIGIN) ? url : '/-', ORIGIN);
 
 function refuse(response: ServerResponse, status: number, text: string) {
   response.writeHead(status, { ...PAGE_HEADERS, 'content-type': 'text/plain' }).end(text);
 }
 
-/** So that an answer's own header takes the place of ours, however it spells the name. */
+/** Lets an answer's own header replace ours, however its name is capitalised. */
 function lowerCased(headers: Record<string, string> = {}): Record<string, string> {
   return Object.fromEntries(Object.entries(headers).map(([name, value]) => [name.toLowerCase(), value]));
 }

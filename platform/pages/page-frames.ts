@@ -1,17 +1,17 @@
 import type { CaptureSource, PagePermission, PlatformName } from '../index';
 
-/** What pages and the main process say to each other over a window's socket. */
+/** The frames that pages and the main process exchange over a window's socket. */
 
-/** From a page. Requests and messages go to the program, wishes to the window itself. */
+/** Sent by a page. Requests and messages are for the program, wishes are for the window itself. */
 export type PageFrame =
   | { kind: 'request'; id: number; channel: string; values: unknown[] }
   | { kind: 'message'; channel: string; values: unknown[] }
   | { kind: 'wish'; id: number; wish: WindowWish };
 
-/** To a page. */
+/** Sent to a page. */
 export type MainFrame =
   | { kind: 'reply'; id: number; value: unknown }
-  /** The beginning of a reply that is a long list. */
+  /** A part of a reply that is a long list. The reply with the last items follows. */
   | { kind: 'part'; id: number; items: unknown[] }
   | { kind: 'failure'; id: number; message: string }
   | { kind: 'event'; channel: string; values: unknown[] };
@@ -20,28 +20,28 @@ export type WindowWish =
   /** An address that the page wants to open or go to. */
   | { name: 'open'; address: string }
   /**
-   * The boxes that the page draws, in pixels of the screen: x, y, width and height one after another. They hold for a
-   * window of this size only.
+   * The areas that the page draws, in pixels of the screen: x, y, width and height of each, one after another. They are
+   * only valid while the window has this size.
    */
   | { name: 'shape'; boxes: number[]; size: PageSize }
   | { name: 'cursor'; cursor: string }
-  /** A place that moves the window was pressed. */
+  /** The user has pressed a place that moves the window. */
   | { name: 'drag' }
-  /** A field was pressed in a window that the window manager does not know. */
+  /** The user has pressed a text field in a window that the window manager doesn't know. */
   | { name: 'focus' }
   | { name: 'close' }
   /** An error that the page's code did not catch. */
   | { name: 'error'; message: string; stack: string }
   /** Asks whether the page may use something; answers true or false. */
   | { name: 'permission'; permission: PagePermission }
-  /** Display capture is about to be asked for; answers what was granted, or null. */
+  /** The page is about to request display capture. The answer is what was granted, or null. */
   | { name: 'capture' }
   | { name: 'captured' };
 
-/** In points of the page, with the pixels of the screen for each. */
+/** In CSS pixels, with the number of screen pixels for each. */
 export type PageSize = { width: number; height: number; pixels: number };
 
-/** What a page may capture. */
+/** What a page is allowed to capture. */
 export type Granted = Required<Pick<CaptureSource, 'kind' | 'desktopAsks'>>;
 
 /** What the page's script is told before it runs. */
@@ -51,20 +51,20 @@ export type PageStart = {
   bridge: 'murri' | 'meetingPrompt' | 'none';
   platform: PlatformName;
   e2eRecording: boolean;
-  /** Pixels to a point of the screen; the page's own ratio also has the zoom that the user has chosen. */
+  /** Screen pixels for each point. The page's own ratio also includes the zoom that the user has chosen. */
   displayScale: number;
   transparent: boolean;
   frameless: boolean;
 };
 
-/** The page's script finds its start under this name and removes it before the page's own code runs. */
+/** A global variable with the `PageStart`. The page's script removes it before the page's own code runs. */
 export const PAGE_START = '__tavloPageStart';
 
 export const SOCKET_PATH = '/bridge';
 export const POST_PATH = '/posted';
 export const TOKEN_HEADER = 'x-tavlo-window';
 
-/** All that the meeting prompt panel can say. */
+/** The only channels that the meeting prompt panel can use. */
 export const MEETING_PROMPT_CHANNELS = {
   start: 'meeting-prompt-start',
   dismiss: 'meeting-prompt-dismiss',

@@ -6,7 +6,7 @@ import type { PageFrame } from './page-frames';
 import { createPageLink } from './page-link';
 import { decode, encode } from './wire';
 
-test('a request is answered although the line was cut off while it was being opened', async () => {
+test('answers a request even if the connection broke while it was being opened', async () => {
   const server = createServer();
   const sockets = new WebSocketServer({ noServer: true });
   const heard: string[] = [];
@@ -17,7 +17,7 @@ test('a request is answered although the line was cut off while it was being ope
         line.on('message', (data) => {
           const frame = decode(data.toString()) as PageFrame & { id: number; channel: string };
           heard.push(frame.channel);
-          // The second one is on its way when the line breaks.
+          // The connection breaks after the second request was sent.
           if (heard.length === 1) line.send(encode({ kind: 'reply', id: frame.id, value: 'here' }));
           else line.terminate();
         }),
@@ -31,7 +31,7 @@ test('a request is answered although the line was cut off while it was being ope
       this.on('error', () => {});
     }
   }
-  // These stay: a link goes on trying, also when its test is over.
+  // These are not restored, because a link keeps reconnecting after its test.
   vi.stubGlobal('WebSocket', QuietSocket);
   vi.stubGlobal('location', { host: `127.0.0.1:${(server.address() as AddressInfo).port}` });
 

@@ -16,18 +16,18 @@ type Waiting = {
   resolve: (value: unknown) => void;
   reject: (error: Error) => void;
   prefix: string;
-  /** Of a long list, what has come so far. */
+  /** The parts of a long list that have arrived so far. */
   parts: unknown[][];
 };
 type Listener = (...values: unknown[]) => void;
 
-/** A page's end of its socket: one ordered line for requests, messages and events. */
+/** The page's end of its socket, which keeps requests, messages and events in order. */
 export function createPageLink({ token }: Pick<PageStart, 'token'>) {
   const waiting = new Map<number, Waiting>();
   const listeners = new Map<string, Set<{ listener: Listener }>>();
   let lastId = 0;
   let socket: WebSocket;
-  // What is said before the line stands goes out first, in its order.
+  // Frames from before the socket was open. They are sent first, in the same order.
   let early: { frame: PageFrame; encoded: string | Uint8Array<ArrayBuffer> }[] = [];
 
   function connect() {
@@ -41,7 +41,8 @@ export function createPageLink({ token }: Pick<PageStart, 'token'>) {
     socket.onmessage = ({ data }) =>
       receive(decode(typeof data === 'string' ? data : new Uint8Array(data)) as MainFrame);
     socket.onclose = () => {
-      // What has not gone out yet is not lost: a sleep of the computer also ends a line that is only being opened.
+      // Requests that have not been sent yet are kept for the next socket. A socket can also close while it is still
+      // connecting, when the computer sleeps.
       const unsent = new Set(early.map(({ frame }) => 'id' in frame && frame.id));
       for (const [id, { reject, prefix }] of waiting) {
         if (unsent.has(id)) continue;
@@ -87,7 +88,7 @@ export function createPageLink({ token }: Pick<PageStart, 'token'>) {
     });
   }
 
-  /** Whole files go ahead of their request, straight to a file on the other side. */
+  /** Sends files before the request that they belong to. The main process writes them straight to disk. */
   async function post(files: Blob[]): Promise<Map<Blob, string>> {
     const ids = new Map<Blob, string>();
     for (const file of files) {
@@ -105,7 +106,7 @@ export function createPageLink({ token }: Pick<PageStart, 'token'>) {
       const frame = { kind: 'request', id: lastId, channel, values } as const;
       const prefix = `Error invoking remote method '${channel}': `;
       const files = filesIn(values);
-      // Without files the frame leaves at once: the order of requests is the order of the calls.
+      // Without files, the request is sent at once, so that requests arrive in the order of the calls.
       return ask(frame, prefix, files.length > 0 ? await post(files) : undefined);
     },
     message(channel: string, values: unknown[]) {

@@ -6,8 +6,8 @@ const NOT_ASKED =
   'Your desktop did not ask which screen to share. Its part of xdg-desktop-portal may be missing; after installing it, log in again.';
 
 /**
- * The browser has a standing permission for our pages, so that devices carry their names. The program still decides
- * about every single use, here, before the browser is asked.
+ * The browser always allows our pages to use devices, because otherwise it would hide the names of the devices. So
+ * before every use, this asks the program whether it is allowed.
  */
 export function askBeforeCapture(link: PageLink) {
   const devices = globalThis.MediaDevices?.prototype;
@@ -35,7 +35,7 @@ export function askBeforeCapture(link: PageLink) {
         ? { video: { ...video, displaySurface: 'window' }, monitorTypeSurfaces: 'exclude' }
         : { video: { ...video, displaySurface: 'monitor' } };
     try {
-      // What the speakers play is an input device of its own here; the browser has no sound for a screen.
+      // Here the sound of the speakers is a separate input device: the browser can't record sound with a screen.
       const stream = await getDisplayMedia.call(this, { ...wanted, ...granted, audio: false });
       if (source.desktopAsks) await untilShared(stream);
       return stream;
@@ -46,11 +46,11 @@ export function askBeforeCapture(link: PageLink) {
 }
 
 /**
- * The browser answers at once with a black picture of this size, and goes on to have the desktop ask the user. Only the
- * real picture says that somebody agreed, and the end of the track that nobody did.
+ * The browser returns a black picture of this size at once, and only then makes the desktop ask the user. If the user
+ * agrees, the real picture follows; if not, the track ends.
  */
 const STAND_IN_PX = 2;
-/** Nobody reads a question and answers it in this time: then there was none. */
+/** Nobody can read and answer a question this fast. If the track ends sooner, the desktop has not asked. */
 const FASTEST_ANSWER_MS = 300;
 
 async function untilShared(stream: MediaStream) {
@@ -61,7 +61,7 @@ async function untilShared(stream: MediaStream) {
   video.srcObject = stream;
   try {
     await new Promise<void>((resolve, reject) => {
-      // The end of a track can bring its last picture along.
+      // A track can still deliver its last picture when it ends.
       const look = () => video.videoWidth > STAND_IN_PX && track?.readyState === 'live' && resolve();
       const refused = () => {
         const wasAsked = performance.now() - askedAt > FASTEST_ANSWER_MS;

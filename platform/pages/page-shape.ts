@@ -9,37 +9,40 @@ type Drawn = { elements: Boxes; strokes: Boxes };
 type Edges = { left: number; top: number; right: number; bottom: number };
 
 const WATCH_EVERY_MS = 66;
-/** Without any change in the page for a while, only what is drawn on a canvas can be new. */
+/** If the page has not changed for a while, only canvases can show something new. */
 const REST_EVERY_MS = 250;
 const REST_AFTER_MS = 500;
-/** Reading a whole canvas is work, so strokes at rest are looked at less often, but to the pixel. */
+/**
+ * Reading a whole canvas is expensive, so it only happens this often. While the user is drawing, only every second
+ * pixel is read, otherwise all of them.
+ */
 const STROKES_EVERY_MS = 250;
 const STROKES_WHILE_DRAWING_MS = 1000;
 const GRID_AT_REST = 1;
 const GRID_WHILE_DRAWING = 2;
 const VISIBLE_ALPHA = 160;
-/** How far around the pointer's way something can be drawn: half a line, the head of an arrow. */
+/** How far from the pointer a stroke can reach: half the width of a line, or the head of an arrow. */
 const REACH = 48;
 
 const NOTHING: Drawn = { elements: [], strokes: [] };
 
-/** A page of another size is another page: what was seen of it lay elsewhere. */
+/** After a change of size, nothing that is known about the page is valid, because everything may have moved. */
 const unseenPage = () => {
   const size: PageSize = { width: innerWidth, height: innerHeight, pixels: devicePixelRatio };
   return { now: NOTHING, onScreen: NOTHING, size };
 };
 
 /**
- * Tells the window which parts of a see-through page are drawn, and which cursor the page shows where nothing is
- * drawn. The page itself needs to know nothing of it.
+ * Tells the window which parts of a transparent page are drawn, and which cursor to show where nothing is drawn. The
+ * page itself needn't know about this.
  *
- * Everywhere else the page is dark, and nobody may see that. So a part is told once it is on the screen, and what is
- * removed is taken back before the page is drawn without it.
+ * The rest of the page is dark and must never be visible. So a new part is reported only once it is on the screen, and
+ * a removed part before the page is drawn without it.
  */
 export function reportShape(link: PageLink) {
   let told = '';
   let page = unseenPage();
-  /** Where the pointer has been since it was pressed; null while it is up. */
+  /** The area in which the pointer has moved since it was pressed; null while it is up. */
   let held: Edges | null = null;
   const reach = ({ clientX, clientY }: PointerEvent) => {
     const [x, y] = [clientX * devicePixelRatio, clientY * devicePixelRatio];
@@ -63,7 +66,7 @@ export function reportShape(link: PageLink) {
   for (const end of ['pointerup', 'pointercancel']) {
     addEventListener(end, () => {
       held = null;
-      // What was drawn is looked at once more, to the pixel.
+      // Reads the canvas once more, with all pixels.
       strokes = new WeakMap();
     });
   }
@@ -77,7 +80,7 @@ export function reportShape(link: PageLink) {
       return known.boxes;
     }
     if (!held) return known.boxes;
-    // Reading a whole screen takes longer than a frame, and the pen would run ahead of its line.
+    // Only reads the area around the pointer. A whole screen takes so long that the line would lag behind the pen.
     const onGrid = (from: number, to: number) => to - ((to - from) & (GRID_WHILE_DRAWING - 1));
     const area = {
       left: onGrid(edges.left, Math.max(edges.left, held.left)),
@@ -89,7 +92,7 @@ export function reportShape(link: PageLink) {
   }
 
   addEventListener('resize', () => {
-    // The window shows nothing until it is told anew, and by then the page must have been drawn in its new size.
+    // The window shows nothing until it gets a new shape, which happens once the page was drawn in its new size.
     told = '';
     page = unseenPage();
     look();
@@ -106,7 +109,8 @@ export function reportShape(link: PageLink) {
   });
   changes.observe(document, { subtree: true, childList: true, attributes: true, characterData: true });
 
-  // What the pointer drags or draws must follow it. The rest may be a few frames late, and needs none to be drawn for it.
+  // Looks at every frame while the pointer is down, because what it drags or draws must follow it. Otherwise a timer is
+  // enough, which can be a few frames late but doesn't make the browser draw frames.
   function lookSoon() {
     clearTimeout(timer);
     if (held) requestAnimationFrame(lookOn);
@@ -134,7 +138,7 @@ export function reportShape(link: PageLink) {
 
   function tell() {
     const { now, onScreen, size } = page;
-    // What goes from a canvas that stays is shown a little longer by the page itself.
+    // If there are other strokes, removed ones stay in the shape for a moment: the page still shows them.
     const strokes = now.strokes.length > 0 ? onScreen.strokes : [];
     const boxes = [...common(onScreen.elements, now.elements), ...strokes];
     const text = boxes.join();
@@ -182,9 +186,9 @@ function drawnBoxes(
     }
   }
 
-  /** `covered` is the drawn box around the element: what lies inside it is seen anyway. */
+  /** `covered` is the drawn box around the element. Whatever is inside that box is visible anyway. */
   function walk(element: Element, covered: Edges | null) {
-    // It only fills the places where something was until now, for as long as the window still shows them.
+    // This element only covers the places of removed strokes until the window has its new shape.
     if (element.hasAttribute('data-behind')) return;
     const style = getComputedStyle(element);
     if (style.display === 'none' || Number(style.opacity) < 0.02) return;
@@ -202,7 +206,7 @@ function drawnBoxes(
       if (element instanceof HTMLCanvasElement) for (const edge of strokesOf(element, edges)) strokes.push(edge);
       else if (isPicture(element) || hasBackground(style)) {
         addRounded(edges, cornerRadius(style, rect) * scale, add);
-        // Content reaches into round corners only where it is cut off there itself.
+        // The round corners don't matter here, because content that reaches into them is clipped.
         around = edges;
       } else {
         addBorders(style, edges, scale, add);
@@ -234,7 +238,7 @@ function cornerRadius(style: CSSStyleDeclaration, { width, height }: DOMRect): n
   return Math.min(wanted, width / 2, height / 2);
 }
 
-/** Row by row where the corners curve, and one box between them. */
+/** Adds one box for each row of pixels in which the corners curve, and a single box between them. */
 function addRounded({ left, top, right, bottom }: Edges, radius: number, add: (edges: Edges) => void) {
   const rows = Math.floor(radius);
   for (let row = 0; row < rows; row += 1) {
@@ -255,7 +259,7 @@ function addBorders(style: CSSStyleDeclaration, edges: Edges, scale: number, add
   add({ ...edges, left: right - wide('Right') });
 }
 
-/** A run of pixels as one number: its first column times this, and the column after its last. */
+/** A run of pixels is stored as one number: its first column times this, plus the column after its last. */
 const RUN_BASE = 65_536;
 let scratch: CanvasRenderingContext2D | null = null;
 
@@ -265,7 +269,7 @@ const oneByOne = (boxes: Boxes) =>
     (_, at) => boxes.slice(4 * at, 4 * at + 4) as [number, number, number, number],
   );
 
-/** Where boxes of both lists lie. */
+/** Returns the areas that boxes of both lists cover. */
 function common(some: Boxes, others: Boxes): Boxes {
   if (some.join() === others.join()) return some;
   const boxes: Boxes = [];
@@ -280,7 +284,7 @@ function common(some: Boxes, others: Boxes): Boxes {
   return boxes;
 }
 
-/** Those that are not wholly inside the area. */
+/** Returns the boxes that are not completely inside the area. */
 function boxesOutside(boxes: Boxes, { left, top, right, bottom }: Edges): Boxes {
   const outside: Boxes = [];
   for (const [x, y, width, height] of oneByOne(boxes)) {
@@ -291,8 +295,8 @@ function boxesOutside(boxes: Boxes, { left, top, right, bottom }: Edges): Boxes 
 }
 
 /**
- * The strokes in one area of a canvas, as runs of pixels; runs that repeat in the next row become one box. `edges` is
- * where the whole canvas lies.
+ * Returns the strokes in one area of a canvas, as runs of pixels. Runs that are the same in the next row become one
+ * box. `edges` is the position of the whole canvas.
  */
 function strokeBoxes(canvas: HTMLCanvasElement, edges: Edges, area: Edges, grid: number): Boxes {
   const boxes: Boxes = [];

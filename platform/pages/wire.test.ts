@@ -3,7 +3,7 @@ import { decode, encode } from './wire';
 
 const there = (value: unknown) => decode(encode(value));
 
-test('values arrive as they were sent, bytes as bytes at any depth', () => {
+test('decodes values as they were encoded, including bytes at any depth', () => {
   const backing = new Uint8Array([9, 1, 2, 3, 9]);
   const value = [
     'é',
@@ -30,15 +30,15 @@ test('values arrive as they were sent, bytes as bytes at any depth', () => {
 
 test.each([
   ['a prototype field', '[{"a":{"__proto__":{"admin":true}}}]'],
-  ['a prototype field in escapes', '[{"a":{"\\u005f_proto__":{"admin":true}}}]'],
-])('%s is dropped', (_name, json) => {
+  ['an escaped prototype field', '[{"a":{"\\u005f_proto__":{"admin":true}}}]'],
+])('removes %s', (_name, json) => {
   expect(Object.keys((decode(json) as { a: object }).a)).toEqual([]);
 });
 
 test.each([
   ['a path into a prototype', '[{"a":{}},[["a","__proto__","admin"],"NaN"]]'],
-  ['bytes that are not there', '[{"a":null},[["a"],5]]'],
-])('%s is refused', (_name, json) => {
+  ['a reference to missing bytes', '[{"a":null},[["a"],5]]'],
+])('rejects %s', (_name, json) => {
   expect(() => decode(json)).toThrow();
   expect(({} as Record<string, unknown>).admin).toBeUndefined();
 });

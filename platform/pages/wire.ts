@@ -1,11 +1,11 @@
 /**
- * How values travel between a page and the main process: as JSON, with bytes left as bytes behind it. The few plain
- * values that JSON has no word for are listed beside it by their place, so that no value can pass for another.
+ * How values are sent between a page and the main process: as JSON, with binary data after it. Values that JSON can't
+ * represent, like `undefined`, are listed beside it with their place, so that no other value can be mistaken for them.
  */
 
 type Path = (string | number)[];
 
-/** Bytes are told by their length, a posted file by its id, anything else by its name. */
+/** Binary data is described by its length, a posted file by its ID, everything else by its name. */
 type Special = [at: Path, what: number | 'undefined' | 'NaN' | 'Infinity' | '-Infinity' | { file: string }];
 
 const WORDS = { undefined: undefined, NaN: Number.NaN, Infinity: Number.POSITIVE_INFINITY, '-Infinity': -Infinity };
@@ -13,7 +13,7 @@ const WORDS = { undefined: undefined, NaN: Number.NaN, Infinity: Number.POSITIVE
 const HEADER_BYTES = 4;
 const text = { encoder: new TextEncoder(), decoder: new TextDecoder() };
 
-/** A text when the value holds no bytes, else bytes. `files` says under which ids its files were posted before. */
+/** Returns a string, or bytes if there is binary data in the value. `files` has the IDs of its posted files. */
 export function encode(value: unknown, files?: Map<Blob, string>): string | Uint8Array<ArrayBuffer> {
   const specials: Special[] = [];
   const parts: Uint8Array[] = [];
@@ -24,7 +24,7 @@ export function encode(value: unknown, files?: Map<Blob, string>): string | Uint
     return null;
   }
 
-  /** The value as JSON can carry it. Only what holds something special is copied. */
+  /** Returns the value as JSON can represent it. Only objects that contain something special are copied. */
   function plain(part: unknown): unknown {
     if (typeof part === 'number') return Number.isFinite(part) ? part : note(String(part) as 'NaN');
     if (part === undefined) return note('undefined');
@@ -42,9 +42,9 @@ export function encode(value: unknown, files?: Map<Blob, string>): string | Uint
     let changed: Record<string, unknown> | undefined;
     for (const key of Object.keys(part)) {
       const inner = fields[key];
-      // Nearly all that a large answer holds.
+      // A shortcut for what large answers mostly consist of.
       if (typeof inner === 'string' || typeof inner === 'boolean' || inner === null) continue;
-      // A field without a value is a missing field, but in a list it keeps its place.
+      // A field that is `undefined` can be left out, but in a list it must keep its place.
       if (inner === undefined && !Array.isArray(part)) continue;
       path.push(key);
       const kept = plain(inner);
@@ -97,7 +97,7 @@ export function decode(frame: string | Uint8Array, fileOf?: (id: string) => unkn
   return whole.value;
 }
 
-/** Only places that the JSON already has are filled, so that no path leads into a prototype. */
+/** Only replaces values that exist in the JSON, so that no path can lead into a prototype. */
 function put(root: object, path: Path, value: unknown) {
   let holder: unknown = root;
   path.forEach((key, index) => {
@@ -110,9 +110,9 @@ function put(root: object, path: Path, value: unknown) {
   });
 }
 
-/** A `__proto__` field would turn into a prototype as soon as somebody copies the record. */
+/** Removes `__proto__` fields, because they would become prototypes as soon as the record is copied. */
 function parse(json: string): unknown {
-  // The name can also be spelt with escapes.
+  // The name can also be written with escapes.
   if (!json.includes('__proto__') && !json.includes('\\u00')) return JSON.parse(json);
   return JSON.parse(json, (key, value) => (key === '__proto__' ? undefined : value));
 }

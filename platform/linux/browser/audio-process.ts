@@ -18,8 +18,8 @@ function isOurs(pid: number): boolean {
 }
 
 /**
- * Ends the processes in which our browsers hear and play. A browser starts a new one by itself, and only a new one
- * connects to a sound server that was started anew.
+ * Ends the audio processes of our browsers. A browser starts a new one by itself, and only a new one connects to a
+ * sound server that was restarted.
  */
 export function endAudioProcesses(): void {
   const all = readdirSync('/proc').map(Number).filter(Boolean);

@@ -9,22 +9,23 @@ import { openZoomSetting } from './page-zoom';
 const SHARED_PROFILE = 'browser';
 const LONE_PROFILE = 'capture-browser';
 const NEXT_SPARES_AFTER_MS = 1_000;
-/** For a page that never draws. */
+/** The limit for a page that never draws. */
 const NEXT_SPARES_AT_LATEST_MS = 15_000;
-/** A capture opens two windows at once. */
+/** How many empty windows are kept ready. A capture opens two at once. */
 const SPARES = 2;
 
 export type BrowserPages = {
-  /** Brings the browser up ahead of the first window. */
+  /** Starts the browser before the first window needs it. */
   start(): Promise<void>;
   take(): Promise<BrowserPage>;
-  /** What was taken last has drawn, and nobody waits for the browser any more. */
+  /** Called when the last page that was taken has been drawn, and nobody is waiting for the browser any more. */
   haveDrawn(): void;
   /** A page in a browser process of its own, which ends with the page. */
   takeAlone(flags: string[]): Promise<BrowserPage>;
   /**
-   * Has the shared browser's pages drawn for another scale than it was started with, as they are. `chooseScale` is asked
-   * once that can be done, is told which one they have, and may answer null.
+   * Draws the pages of the shared browser for another scale than it was started with, without reloading them.
+   * `chooseScale` is called once that is possible. It gets the scale that pages have now, and can return null to keep
+   * that.
    */
   zoom(chooseScale: (drawnFor: number) => number | null): Promise<void>;
   stop(): void;
@@ -33,8 +34,8 @@ export type BrowserPages = {
 type Launch = Pick<PageBrowserOptions, 'flags' | 'onCrash' | 'beforeLastCloses'> & { profile: string };
 
 /**
- * The browser's windows. One process draws them all, save for a recorder that needs a browser with flags of its own.
- * Empty windows are always kept ready, because a new one takes the browser a third of a second.
+ * Manages the windows of the browser. One process draws all of them, except for a recorder that needs a browser with
+ * other flags. Some empty windows are always kept ready, because the browser takes a third of a second to open one.
  */
 export function createBrowserPages({
   userDataFolder,
@@ -52,7 +53,7 @@ export function createBrowserPages({
   let lastAloneEnded: Promise<void> = Promise.resolve();
   let stopped = false;
 
-  /** The first of the installed browsers that does start. */
+  /** Starts the first of the installed browsers that works. */
   async function launch({ profile, onCrash, ...options }: Launch): Promise<PageBrowser> {
     if (stopped) throw new Error('The program is ending.');
     const [program] = installed;
@@ -117,12 +118,12 @@ export function createBrowserPages({
     return opening;
   }
 
-  /** One after another: nobody is in a hurry for them. */
+  /** Opens the spare windows one after another, because nobody is waiting for them. */
   function keepSpares() {
     if (!stopped && spares.length < SPARES) openSpare().then(keepSpares, () => {});
   }
 
-  /** Not before: the next ones would take their time from the page that somebody waits for. */
+  /** Delays the next spare windows, because they would slow down the page that the user is waiting for. */
   function keepSparesIn(ms: number) {
     clearTimeout(preparing);
     if (!stopped) preparing = setTimeout(keepSpares, ms);
@@ -137,11 +138,11 @@ export function createBrowserPages({
     async take() {
       const ready = spares.shift();
       try {
-        // A spare window that failed or crashed says nothing about the next one.
+        // Even if a spare window has failed or crashed, the next one may work.
         const page = await ready?.catch(() => null);
         if (page && !page.isLost()) return page;
         page?.close();
-        // The browser can end while it opens one, and is there again for the next.
+        // The browser can crash while it opens a window. The second attempt starts it again.
         return await openShared().catch(openShared);
       } finally {
         keepSparesIn(NEXT_SPARES_AT_LATEST_MS);
@@ -183,14 +184,17 @@ export function createBrowserPages({
   };
 }
 
-/** A snap may not write to the hidden folders of the user's home, but has one of its own there. */
+/**
+ * Returns the folder for the browser's profiles. A snap can't write to hidden folders in the user's home, but it has a
+ * folder of its own there.
+ */
 export function profilesFolder({ isSnap }: InstalledBrowser, userDataFolder: string): string {
   return isSnap ? join(homedir(), 'snap', 'chromium', 'common', 'tavlo', basename(userDataFolder)) : userDataFolder;
 }
 
 /**
- * Each profile of the browser gives microphones and cameras ids of its own. A recorder is told which one the user chose
- * in another window, so it must know them by the same ids.
+ * Each browser profile has its own IDs for microphones and cameras. The user chooses a device in a window with another
+ * profile than the recorder's, so both must have the same IDs.
  */
 function shareDeviceIds(profiles: string) {
   const [from, to] = [SHARED_PROFILE, LONE_PROFILE].map((profile) => join(profiles, profile, 'Default')) as [

@@ -6,12 +6,12 @@ import { ORIGIN_HOST } from '../../pages/origin';
 import { applicationDataFolder } from '../../system-folders';
 import { forgetZoom } from './page-zoom';
 
-/** Where nothing listens. */
+/** An address at which nothing listens. */
 const NOBODY = 'http://127.0.0.1:1';
 const ENOUGH_SHARED_MEMORY = 512 * 1024 * 1024;
 
 export type BrowserSetup = {
-  /** Where the local origin listens; the browser reaches it under its fixed name. */
+  /** The port of the local origin, which the browser reaches under a fixed name. */
   port: number;
   scale: number;
   languages: string;
@@ -19,7 +19,7 @@ export type BrowserSetup = {
   softwareDrawing?: boolean;
 };
 
-/** By these the browser decides whether it asks the desktop for a screen, or takes it from the X server. */
+/** Sets the variables by which the browser decides whether to ask the desktop or the X server for a screen. */
 export function browserEnvironment({ inWayland }: Pick<BrowserSetup, 'inWayland'>): NodeJS.ProcessEnv {
   const { WAYLAND_DISPLAY = 'wayland-0', ...others } = process.env;
   return inWayland
@@ -27,12 +27,12 @@ export function browserEnvironment({ inWayland }: Pick<BrowserSetup, 'inWayland'
     : { ...others, XDG_SESSION_TYPE: 'x11' };
 }
 
-/** What turns a browser into the one that draws our windows. */
+/** The flags for a browser that draws our windows. */
 export function browserFlags({ port, scale, languages, softwareDrawing }: BrowserSetup): string[] {
   return [
     `--host-resolver-rules=MAP ${ORIGIN_HOST}:80 127.0.0.1:${port}`,
-    // Else each start asks Google whether somebody is signed in there, and for updates that are switched off. A rule for
-    // its names wouldn't do: a proxy looks them up by itself.
+    // Otherwise, at each start, the browser asks Google whether somebody is signed in there, and for updates, which are
+    // turned off. A resolver rule for Google's host names isn't enough, because a proxy looks them up by itself.
     `--gaia-url=${NOBODY}`,
     `--component-updater=url-source=${NOBODY}`,
     '--ozone-platform=x11',
@@ -42,7 +42,7 @@ export function browserFlags({ port, scale, languages, softwareDrawing }: Browse
     '--window-position=-10000,-10000',
     '--window-size=400,300',
     '--autoplay-policy=no-user-gesture-required',
-    // Recorder windows go on working while nobody sees them.
+    // Recorder windows must keep working while nobody can see them.
     '--disable-backgrounding-occluded-windows',
     '--disable-renderer-backgrounding',
     '--disable-background-timer-throttling',
@@ -59,7 +59,7 @@ export function browserFlags({ port, scale, languages, softwareDrawing }: Browse
     '--no-first-run',
     '--noerrdialogs',
     '--password-store=basic',
-    // Without this one, a warning about the others lies across every window.
+    // Without this flag, every window shows a warning about the others.
     '--test-type',
     // The sandbox does not work for root.
     ...(process.getuid?.() === 0 ? ['--no-sandbox'] : []),
@@ -68,7 +68,7 @@ export function browserFlags({ port, scale, languages, softwareDrawing }: Browse
   ];
 }
 
-/** Containers often have too little of it for a browser. */
+/** Containers often have too little shared memory for a browser. */
 function sharedMemoryIsSmall(): boolean {
   try {
     const { bavail, bsize } = statfsSync('/dev/shm');
@@ -78,22 +78,23 @@ function sharedMemoryIsSmall(): boolean {
   }
 }
 
-/** A browser that is killed leaves its socket, in a folder of its own among the temporary files. */
+/** Removes the socket that a killed browser has left behind. It is in a folder of its own among the temporary files. */
 function removeLeftSocket(profileFolder: string) {
   try {
     const folder = dirname(readlinkSync(join(profileFolder, 'SingletonSocket')));
     for (const name of ['SingletonSocket', 'SingletonCookie']) rmSync(join(folder, name), { force: true });
-    // With anything else in it, it is no such folder.
+    // Fails if there is anything else in the folder, because then it is not the browser's.
     rmdirSync(folder);
   } catch {
-    // There was none, or it has gone with the other temporary files.
+    // There was no socket, or it was deleted with the other temporary files.
   }
 }
 
-/** What has no flag is a setting of the profile, written before its first use. */
+/** Prepares a profile. Options for which there is no flag are written to its settings before the first use. */
 export function prepareProfile(folder: string) {
   removeLeftSocket(folder);
-  // Left by a crash, they can keep the browser from starting. Only one copy of the program gets here.
+  // After a crash, these files can prevent the browser from starting. They belong to no running browser, because only
+  // one instance of the program gets here.
   for (const name of ['SingletonLock', 'SingletonSocket', 'SingletonCookie'])
     rmSync(join(folder, name), { force: true });
   const file = join(folder, 'Default', 'Preferences');
@@ -109,12 +110,12 @@ export function prepareProfile(folder: string) {
   writeFileSync(file, JSON.stringify(settings), { mode: 0o600 });
 }
 
-/** Where the browser keeps what it may of our pages. */
+/** The folder in which the browser may cache our pages. */
 export const cacheFolder = (profileFolder: string) => join(profileFolder, 'interface');
 
 /**
- * Earlier versions had it keep pictures of recordings as well, in plain, and in its usual place: with the profile, or in
- * the user's folder for caches if the profile lies among the settings of programs.
+ * Removes the cache of earlier versions, which also had unencrypted pictures of recordings in it. It is in the
+ * browser's usual place: in the profile, or in the user's cache folder if the profile is in the folder for settings.
  */
 export async function removeEarlierCache(profileFolder: string) {
   const { XDG_CACHE_HOME = join(homedir(), '.cache') } = process.env;

@@ -18,9 +18,9 @@ type Asked = {
 export type DevToolsEvent = { method: string; params: never; session: string | undefined };
 
 export type DevToolsPipe = {
-  /** One command; without a session it is for the browser itself. */
+  /** Sends a command. Without a session, it is for the browser itself. */
   send<Reply = unknown>(method: string, params?: object, session?: string): Promise<Reply>;
-  /** Nobody answers any more. */
+  /** Rejects all open commands, because nobody will answer them any more. */
   end(reason: string): void;
 };
 
@@ -72,7 +72,7 @@ export function createDevToolsPipe(
   };
 }
 
-/** Each message ends with a zero byte, wherever the pipe has cut it. */
+/** Splits the data into messages. Each one ends with a zero byte, but the pipe can deliver it in several parts. */
 function readMessages(pipe: Readable, take: (message: Message) => void) {
   let parts: Buffer[] = [];
   pipe.on('data', (data: Buffer) => {

@@ -2,17 +2,17 @@ import { accessSync, closeSync, constants, openSync, readSync, realpathSync } fr
 import { delimiter, join } from 'node:path';
 
 const PROGRAMS = ['chromium', 'chromium-browser', 'google-chrome', 'google-chrome-stable'];
-/** Debian's start script costs time at every window; the program itself lies here. */
+/** Debian's start script slows down every window, so the program itself is started. */
 const DEBIAN = { script: '/usr/bin/chromium', program: '/usr/lib/chromium/chromium' };
 const SCRIPT_BYTES = 4_096;
 
 export type InstalledBrowser = {
   program: string;
-  /** Shut off from much of the system: it may not write to the hidden folders of the user's home, for one. */
+  /** A snap is shut off from much of the system. For example, it can't write to hidden folders in the user's home. */
   isSnap: boolean;
 };
 
-/** The browsers that can draw our windows, the most promising first. */
+/** Returns the installed browsers that can draw our windows, the most promising one first. */
 export function findBrowsers(path = process.env.PATH ?? ''): InstalledBrowser[] {
   const folders = path.split(delimiter).filter(Boolean);
   const files = PROGRAMS.flatMap((name) => folders.map((folder) => join(folder, name))).filter(canRun);
@@ -36,7 +36,7 @@ function canRun(file: string): boolean {
   }
 }
 
-/** Something in the folder of the snaps, or a script that calls what lies there. */
+/** Whether a file is in the folder of the snaps, or is a script that starts a program from there. */
 function isSnap(file: string): boolean {
   if (`${file} ${realpathSync(file)}`.includes('/snap/')) return true;
   const start = Buffer.alloc(SCRIPT_BYTES);

@@ -8,8 +8,8 @@ const OPENS_WITHIN_MS = 5_000;
 const LOOK_AGAIN_MS = 50;
 
 /**
- * The zoom of all pages, which go on as they are meanwhile. No command of the browser sets it, only its page of settings,
- * which this page becomes. Fails where a policy forbids that.
+ * Opens the browser's settings in this page, to set the zoom of all pages without reloading them. There is no command
+ * for that. Fails if a policy forbids the settings.
  */
 export async function openZoomSetting(page: BrowserPage) {
   async function evaluate(expression: string) {
@@ -17,7 +17,7 @@ export async function openZoomSetting(page: BrowserPage) {
     const { result } = await page.send<{ result: { value?: unknown } }>('Runtime.evaluate', values);
     return result.value;
   }
-  // Pages that are out of sight still tell the zoom of when they were seen last. This one is new.
+  // Hidden pages still report the zoom from when they were last visible. This new page reports the current one.
   const drawnFor = Number(await evaluate('devicePixelRatio'));
   await page.send('Page.navigate', { url: SETTINGS });
   const deadline = performance.now() + OPENS_WITHIN_MS;
@@ -34,8 +34,9 @@ export async function openZoomSetting(page: BrowserPage) {
 type Levels = Record<string, Record<string, { zoom_level: number }>>;
 
 /**
- * The browser keeps it for its next start, which has the right scale by itself. What the user has chosen meanwhile came on
- * top of it. Levels are logarithms.
+ * Removes the general zoom from the browser's settings. The browser has saved it, but its next start has the right
+ * scale anyway. The zooms that the user has chosen include it, so it is subtracted from them: the levels are
+ * logarithms.
  */
 export function forgetZoom(preferencesFile: string) {
   try {
@@ -48,6 +49,6 @@ export function forgetZoom(preferencesFile: string) {
     preferences.partition.default_zoom_level = {};
     writeStateFileSync(preferencesFile, JSON.stringify(preferences));
   } catch {
-    // A damaged file is for the browser to mend.
+    // The browser repairs a damaged file by itself.
   }
 }

@@ -2,13 +2,13 @@ import { readlinkSync, statSync } from 'node:fs';
 import { connect } from 'node:net';
 import { join } from 'node:path';
 
-/** As long as a browser that is started a second time waits for the first one. */
+/** The same time that a browser waits for the first one when it is started a second time. */
 const ANSWERS_WITHIN_MS = 20_000;
 const TAKEN = 'ACK';
 
 /**
- * Tells a running browser to do what it would be told by starting it once more with these parameters. It hears that on a
- * socket, which its profile leads to. Answers whether it has taken that on.
+ * Sends a command line to a running browser, as if the browser had been started again with it. The browser listens on a
+ * socket, and its profile has a link to that. Resolves to whether the browser has accepted the command.
  */
 export function tellRunningBrowser(profileFolder: string, command: string[]): Promise<boolean> {
   return new Promise((resolve) => {
@@ -25,7 +25,10 @@ export function tellRunningBrowser(profileFolder: string, command: string[]): Pr
   });
 }
 
-/** It lies in the folder for temporary files, where somebody else could have taken the place of one that is gone. */
+/**
+ * Returns the browser's socket if it belongs to this user. It is in the folder for temporary files, where another user
+ * could have replaced a socket that is gone.
+ */
 function socketOf(profileFolder: string): string | null {
   try {
     const path = readlinkSync(join(profileFolder, 'SingletonSocket'));

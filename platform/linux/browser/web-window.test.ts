@@ -7,7 +7,7 @@ import { endRunningPrograms } from '../../../core/run-program';
 import { openTestDisplay } from '../../../tests/display';
 import { createWebWindow } from './web-window';
 
-test('a page of the web opens without a browser of the user’s, a second one beside it', async () => {
+test('opens web pages for a user who has no browser, each in its own window', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'tavlo-web-window-'));
   const display = await openTestDisplay();
   const openWebWindow = createWebWindow(() => folder);

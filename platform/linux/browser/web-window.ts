@@ -5,16 +5,17 @@ import { profilesFolder } from './browser-pages';
 import { prepareProfile } from './browser-setup';
 import { findBrowsers } from './find-browser';
 
-/** A browser that still runs then has opened the page. */
+/** If the browser is still running after this time, it has opened the page. */
 const OPENED_AFTER_MS = 3_000;
 
 /**
- * For people without a browser of their own, and for root, whom most refuse: the engine that draws our windows also
- * shows pages of the web. It does so in a process and a profile apart, where no site ever meets our own pages.
+ * Shows web pages with the browser that draws our windows. This is for users who have no browser of their own, and for
+ * root, because most browsers refuse to run for root. It uses a separate process and profile, so that no website has
+ * contact with our own pages.
  */
 export function createWebWindow(userDataFolder: () => string) {
   let isFirst = true;
-  /** Answers whether the page is open now. */
+  /** Resolves to whether the page is open now. */
   return async function openWebWindow(address: string): Promise<boolean> {
     const [installed] = findBrowsers();
     if (!installed) return false;
@@ -32,7 +33,7 @@ export function createWebWindow(userDataFolder: () => string) {
       // The sandbox does not work for root. The other flag hides the warning about it.
       ...(process.getuid?.() === 0 ? ['--no-sandbox', '--test-type'] : []),
     ];
-    // The second page goes to the browser that shows the first one; the program started for it then ends at once.
+    // A second page is shown by the browser that shows the first one. The program started for it exits at once.
     const { ended } = startProgram(installed.program, [...flags, '--new-window', address], { expected: 'any' });
     const result = await Promise.race([ended, after(OPENED_AFTER_MS, null, { ref: false })]);
     return result === null || result.status === 0;

@@ -6,7 +6,7 @@ import { createDisplays } from '../x11/displays';
 import { createXLink } from '../x11/x-link';
 import { createCaptureSources } from './capture-sources';
 
-test('a screen has its colours in a picture, whatever program has drawn them', async () => {
+test('takes a picture of a screen with the right colours, whichever program has drawn them', async () => {
   const display = await openTestDisplay({ size: '320x200', windowManager: false });
   const displays = await createDisplays(createXLink());
   execFileSync('xsetroot', ['-solid', '#e0c0a0']);
@@ -17,7 +17,7 @@ test('a screen has its colours in a picture, whatever program has drawn them', a
   display.close();
 });
 
-test('a minimised window is known by its title to those who ask for it, and cannot be recorded', async () => {
+test('lists a minimised window only on request, because only its title is available', async () => {
   const display = await openTestDisplay();
   const displays = await createDisplays(createXLink());
   const { sources } = createCaptureSources(createXLink(), displays);
@@ -36,7 +36,7 @@ test('a minimised window is known by its title to those who ask for it, and cann
   }
 });
 
-test('a window belongs to the screen on which most of it lies', async () => {
+test('assigns a window to the screen that shows most of it', async () => {
   const display = await openTestDisplay({ size: '1280x800' });
   execFileSync('xrandr', ['--setmonitor', '*Left', '640/170x800/211+0+0', 'screen']);
   execFileSync('xrandr', ['--setmonitor', 'Right', '640/170x800/211+640+0', 'none']);

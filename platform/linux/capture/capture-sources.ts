@@ -11,7 +11,7 @@ const PIXELS = 2;
 const AUTOMATIC = 0;
 const MOST_ICON_WORDS = 300_000;
 const ICON_SIZE = 32;
-/** A covered window draws itself anew when it gets a picture of its own. */
+/** How long a covered window may take to draw itself, when it has got a picture of its own. */
 const DRAWS_WITHIN_MS = 120;
 const BOUNDS_ARE_FRESH_MS = 8;
 
@@ -40,8 +40,8 @@ const xWindowOf = (sourceId: string) => Number(/^window:(\d+)/.exec(sourceId)?.[
 export const screenTitle = (index: number, count: number) => (count > 1 ? `Screen ${index + 1}` : 'Entire screen');
 
 /**
- * Screens and windows that can be recorded. Uses a connection of its own, so that pictures of whole screens hold
- * nothing else up.
+ * Lists the screens and windows that can be recorded. Has its own connection, so that pictures of whole screens don't
+ * delay anything else.
  */
 export function createCaptureSources(
   link: XLink,
@@ -76,7 +76,7 @@ export function createCaptureSources(
     }));
   }
 
-  /** The one on which most of a window lies. */
+  /** Returns the display on which most of a window is. */
   function displayUnder(bounds: Rectangle): string {
     const areaOn = (display: Rectangle) => {
       const shared = overlap(bounds, display);
@@ -90,7 +90,7 @@ export function createCaptureSources(
     const { atoms, root } = on;
     const listOf = async (name: number) => wordsOf(await property(on, root, name, 4_096));
     const stacked = await listOf(atoms._NET_CLIENT_LIST_STACKING);
-    // Some window managers know no order until a window has been raised.
+    // Some window managers don't report the stacking order until a window has been raised.
     const found = stacked.length > 0 ? stacked : await listOf(atoms._NET_CLIENT_LIST);
     const all = await Promise.all(found.reverse().map((id) => describe(on, id, unseen)));
     return all.filter((one) => one !== null);
@@ -124,7 +124,10 @@ export function createCaptureSources(
     };
   }
 
-  /** Where a window lies in its own pixels: one that has no frame of the window manager draws its shadow there as well. */
+  /**
+   * Returns the part of a window without its shadow, in the window's own pixels. A window without a frame of the window
+   * manager draws its own shadow.
+   */
   async function readContent(on: Screen, id: number): Promise<{ size: Size; content: Rectangle }> {
     const [{ width, height }, room] = await Promise.all([
       reply<Size>((answered) => on.X.GetGeometry(id, answered)),
@@ -135,7 +138,7 @@ export function createCaptureSources(
     return { size: { width, height }, content };
   }
 
-  /** Where the content of a window lies; null when it is gone, hidden or minimised. */
+  /** Returns where the content of a window is; null if the window is closed, hidden or minimised. */
   async function readBounds(on: Screen, id: number): Promise<Rectangle | null> {
     const { X, root } = on;
     try {
@@ -206,12 +209,12 @@ export function createCaptureSources(
       const windows = kinds.includes('window') ? await listWindows(on, unseen) : [];
       const wanted = thumbnailSize && thumbnailSize.width > 0 && thumbnailSize.height > 0 ? thumbnailSize : null;
       const { composite } = on;
-      // With a picture of its own, a window can be read even where others cover it.
+      // A window that has its own picture can be read even if others cover it.
       const apart = wanted && composite ? windows : [];
       for (const { xWindow } of apart) composite?.RedirectWindow(xWindow, AUTOMATIC);
       if (apart.length > 0) await new Promise((resolve) => setTimeout(resolve, DRAWS_WITHIN_MS));
       const previews: CaptureSourcePreview[] = [];
-      // One after another: each can be a picture of a whole screen.
+      // One after another, because each can be a picture of a whole screen.
       for (const source of [...screens, ...windows]) {
         const { xWindow, ...described } = source;
         previews.push({
@@ -242,7 +245,7 @@ export function createCaptureSources(
       const id = xWindowOf(sourceId);
       if (!id) return null;
       const known = places.get(id);
-      // Nobody can wait here: this answer is the last known one, the next is fresh.
+      // Returns the last known bounds, because this can't wait for the X server, and reads them for the next call.
       if (!known || performance.now() - known.readAt >= BOUNDS_ARE_FRESH_MS) {
         places.set(id, { bounds: known?.bounds ?? null, readAt: performance.now() });
         void screen().then((on) => on && readBounds(on, id));
@@ -252,7 +255,7 @@ export function createCaptureSources(
   };
 }
 
-/** The square icons of a window. Each begins with its width and its height. */
+/** Returns the square icons of a window. Each begins with its width and its height. */
 function iconsIn(words: number[]): { size: number; pixels: number[] }[] {
   const icons: { size: number; pixels: number[] }[] = [];
   let at = 0;
@@ -271,10 +274,10 @@ async function rawPicture(pixels: Buffer, { width, height }: Size): Promise<Pict
   return pictureOf(sharp(pixels, { raw: { width, height, channels: 4 } }), { width, height });
 }
 
-/** Pixels as the X server gives them: blue, green, red and one byte that means nothing. Never made larger. */
+/** Converts pixels of the X server, which are blue, green, red and an unused byte. The picture is never enlarged. */
 async function pictureOfPixels(pixels: Buffer, from: Size, to: Size): Promise<Picture> {
   const { default: sharp } = await import('sharp');
-  // Many programs leave it at zero, and what is taken for wholly transparent loses its colour.
+  // Many programs leave that byte at zero. It would make the pixels transparent, and they would lose their colour.
   for (let at = 3; at < pixels.length; at += 4) pixels[at] = 255;
   const options = { raw: { ...from, channels: 4, premultiplied: true } } as const;
   const { data, info } = await sharp(pixels, options)

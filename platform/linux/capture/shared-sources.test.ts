@@ -2,6 +2,6 @@ import { expect, test } from 'vitest';
 import { createBus } from '../desktop/bus';
 import { sharedScreen } from './shared-sources';
 
-test('where the desktop cannot share its screens, the user hears what helps', async () => {
+test('tells the user what is missing if the desktop cannot share its screens', async () => {
   expect((await sharedScreen(createBus(null))).obstacle).toMatch(/needs the package xdg-desktop-portal/);
 });

@@ -7,7 +7,7 @@ type Entry = { id: number; item: MenuItem };
 
 const labelOf = (item: MenuItem) => (item.kind === 'separator' ? '' : item.label);
 
-/** The tray menu as panels read it over D-Bus: they draw it and report the clicks. */
+/** Serves the tray menu over D-Bus. Panels read and draw it, and report clicks. */
 export function serveMenu(bus: Bus, path: string) {
   let entries: Entry[] = [];
   let revision = 1;
@@ -92,8 +92,8 @@ export function serveMenu(bus: Bus, path: string) {
 
   return {
     set(items: MenuItem[]) {
-      // An item keeps its number while its label stays, so that a click on a menu that was open meanwhile still means
-      // what the user read there, and never its successor in that place.
+      // An item keeps its ID while its label stays the same. If the menu changes while it is open, a click still
+      // chooses the item that the user has read there, and not the one that took its place.
       const before = new Set(entries);
       entries = items.map((item) => {
         const label = labelOf(item);

@@ -1,8 +1,9 @@
 import { createConnection, type Socket } from 'node:net';
 
 /**
- * D-Bus as bytes: https://dbus.freedesktop.org/doc/dbus-specification.html, without file descriptors. Dictionaries are
- * plain objects, and byte arrays buffers. A variant is written as such, and read as what is in it.
+ * The binary format of D-Bus: https://dbus.freedesktop.org/doc/dbus-specification.html, without file descriptors.
+ * Dictionaries are plain objects, and byte arrays are buffers. A variant is written as a `Variant`, but read as its
+ * value.
  */
 
 export type BusMessage = {
@@ -29,7 +30,7 @@ export class Variant {
 
 const LITTLE_ENDIAN = 'l'.charCodeAt(0);
 const VERSION = 1;
-/** Up to the length of the fields, which is its last part. */
+/** The beginning of a message, up to and including the length of its fields. */
 const HEAD_BYTES = 16;
 const LENGTH_AT = 4;
 
@@ -46,7 +47,7 @@ const NUMBERS = {
 } as const;
 type NumberCode = keyof typeof NUMBERS;
 
-/** What follows a type is at a multiple of so many bytes from the beginning of the message. */
+/** A value of this type begins at a multiple of this many bytes from the start of the message. */
 const alignmentOf = (type: string) =>
   NUMBERS[type[0] as NumberCode]?.bytes ?? { s: 4, o: 4, a: 4, '(': 8, '{': 8 }[type[0] ?? ''] ?? 1;
 
@@ -62,7 +63,7 @@ const FIELDS = {
 } as const;
 type Field = keyof typeof FIELDS;
 
-/** The single types of a signature: `sa{sv}u` has `s`, `a{sv}` and `u`. */
+/** Splits a signature into single types: `sa{sv}u` has `s`, `a{sv}` and `u`. */
 export function typesOf(signature: string): string[] {
   const types: string[] = [];
   let depth = 0;
@@ -85,7 +86,7 @@ function createWriter() {
   let bytes = Buffer.alloc(512);
   let end = 0;
 
-  /** Makes room for so many bytes, and tells where they begin. */
+  /** Makes room for this many bytes, and returns where they begin. */
   function room(count: number): number {
     if (end + count > bytes.length) bytes = Buffer.concat([bytes], 2 * (end + count));
     end += count;
@@ -106,7 +107,7 @@ function createWriter() {
   }
 
   function writeText(text: string, length: NumberCode) {
-    // The text ends at the first such sign, and the bus hangs up on whoever sends more.
+    // A text ends at its first null character. The bus disconnects programs that send more after that.
     const written = Buffer.from(`${text.replaceAll('\0', '')}\0`);
     writeNumber(length, written.length - 1);
     put(written);
@@ -224,7 +225,7 @@ function decodeMessage(bytes: Buffer): BusMessage {
 
 type Heard = { greeted: () => void; message: (message: BusMessage) => void };
 
-/** Joins the bus as the user that this program runs for. Whoever gets the socket looks after its errors and its end. */
+/** Connects to the bus as the user who runs this program. The caller must handle errors and the end of the socket. */
 export function joinBus(path: string, heard: Heard): Socket {
   const socket = createConnection(path);
   let greeting: string | null = '';

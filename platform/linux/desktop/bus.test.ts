@@ -19,7 +19,7 @@ const takeName = (bus: Bus) =>
     body: [PLAYER, 0],
   });
 
-test('calls fail, and listeners live on, when the bus goes away and comes back', async () => {
+test('keeps listeners when the bus goes away and comes back, but calls fail in between', async () => {
   const caller = createBus(daemon.socket);
   const service = createBus(daemon.socket);
   const owners: (string | null)[] = [];
@@ -62,7 +62,7 @@ test.each<[gives: string, sent: unknown[], received?: unknown[]]>([
   ['a(yx)ai', [[], [1, 2]]],
   ['ya{s(iay)}', [1, { '': [3, Buffer.from('x')], b: [4, Buffer.alloc(0)] }]],
   ['va{sv}', [variant('(sv)', ['a', variant('u', 1)]), { b: variant('as', ['c']) }], [['a', 1], { b: ['c'] }]],
-  // The bus hangs up on whoever sends such a text as it is.
+  // The bus would disconnect a program that sends this text unchanged.
   ['s', ['a title\0'], ['a title']],
 ])('values of the type %s arrive as they were sent', async (gives, sent, received = sent) => {
   const bus = createBus(daemon.socket);

@@ -22,7 +22,7 @@ type BusCall = {
   member: string;
   signature?: string;
   body?: unknown[];
-  /** Null waits for ever: for questions that a person answers. */
+  /** Null means no time limit, for questions that the user answers. */
   timeoutMs?: number | null;
 };
 
@@ -33,7 +33,7 @@ type SignalMatch = {
   path?: string;
   interface: string;
   member: string;
-  /** The first value of the signal, where that is a text. */
+  /** Only matches signals whose first value is this text. */
   first?: string;
 };
 
@@ -52,21 +52,21 @@ type BusObject = {
 };
 
 /**
- * One connection to a D-Bus bus, shared by everything that needs it. It opens at the first use and comes back by
- * itself after the bus went away; subscriptions, watched names and served objects live on across that. Without a bus
- * every call fails and nothing else happens.
+ * One connection to a D-Bus bus, shared by everything that needs it. It opens at the first use, and reconnects by
+ * itself if the bus goes away. Subscriptions, watched names and served objects survive that. Without a bus, every call
+ * fails and nothing else happens.
  */
 export type Bus = {
-  /** The values of the answer, variants unwrapped. */
+  /** Resolves to the values of the answer, with variants unwrapped. */
   call(call: BusCall): Promise<unknown[]>;
   on(match: SignalMatch, listener: (signal: BusSignal) => void): Unsubscribe;
-  /** Tells the owner of a name now and whenever it changes; null when nobody has it or the bus is gone. */
+  /** Calls `changed` with the owner of a name, now and after each change. Null without an owner or a bus. */
   watchName(name: string, changed: (owner: string | null) => void): Unsubscribe;
   serve(path: string, interfaces: Record<string, BusInterface>): BusObject;
   close(): void;
 };
 
-/** Where the session bus listens, as Node names sockets; null when this session has none. */
+/** The socket of the session bus, in the form that Node expects; null if this session has none. */
 export function sessionBusSocket(environment: NodeJS.ProcessEnv = process.env): string | null {
   const stated = socketOf(environment.DBUS_SESSION_BUS_ADDRESS);
   if (stated) return stated;
@@ -84,7 +84,7 @@ function socketOf(address = ''): string | null {
   return (found[1] === 'abstract' ? '\0' : '') + decodeURIComponent(found[2]);
 }
 
-/** A value to send where the bus wants a variant. */
+/** Wraps a value that the bus expects as a variant. */
 export const variant = (type: string, value: unknown) => new Variant(type, value);
 
 type Link = {
@@ -215,8 +215,8 @@ export function createBus(socket: string | null): Bus {
           const text = `${message.errorName}: ${message.body[0] ?? ''}`;
           waiting.get(message.replySerial)?.reject(Object.assign(new Error(text), { code: message.errorName }));
         } else if (message.type === SIGNAL) {
-          // An answer and the signals after it can arrive in one read. Whoever awaits the answer comes first, or it
-          // would miss the signal about the very thing that it has just made.
+          // An answer and the signals after it can arrive in one read. The code that awaits the answer must run first.
+          // Otherwise it would miss a signal about the very thing that it has just created.
           setImmediate(deliver, message);
         } else if (message.type === CALL) void answer(own, message);
       }
@@ -316,7 +316,7 @@ export function createBus(socket: string | null): Bus {
       const watch = { name, changed };
       const unsubscribe = on({ ...OWNERS, first: name }, ({ body }) => changed((body[2] as string) || null));
       watched.add(watch);
-      // A connection that is only just opening tells every watcher by itself.
+      // If the connection is only just opening, it notifies all watchers by itself.
       if (link) void tellOwner(watch);
       return () => {
         watched.delete(watch);
@@ -359,7 +359,7 @@ function readProperty(properties: NonNullable<BusInterface['properties']>, name:
   return variant(property.type, property.read());
 }
 
-/** A listener that fails is that listener's matter; here it would take the connection down. */
+/** Logs the error of a listener, which would otherwise end the connection. */
 function guarded(run: () => void) {
   try {
     run();
@@ -368,7 +368,7 @@ function guarded(run: () => void) {
   }
 }
 
-/** What a service says about itself when asked; some panels refuse to talk to one that stays silent. */
+/** Describes a served object in D-Bus's own format. Some panels refuse to use an object without that. */
 function describe(served: Record<string, BusInterface>, path: string, paths: string[]): string {
   const values = (signature = '', direction = '') =>
     typesOf(signature)

@@ -16,14 +16,14 @@ afterAll(async () => {
 
 const paste = (format: string) => desktop.run('xclip', '-selection', 'clipboard', '-out', '-target', format);
 
-test('a copy pastes in every form that other programs ask for', async () => {
+test('pastes copied data in every format that other programs request', async () => {
   const x = createXLink(desktop.display);
   const clipboard = createClipboard(x);
 
   await clipboard.writeHtml('<b>Grüße</b>', 'Grüße');
   expect([await paste('text/html'), await paste('UTF8_STRING')]).toEqual(['<b>Grüße</b>', 'Grüße']);
 
-  // More than one request to the X server can carry.
+  // More than fits into one request to the X server.
   const picture = randomBytes(400_000).toString('base64');
   await clipboard.writePicture(Buffer.from(picture));
   expect((await paste('image/png')) === picture).toBe(true);
@@ -39,7 +39,7 @@ test('a copy pastes in every form that other programs ask for', async () => {
   expect(await createClipboard(createXLink(desktop.display)).readText()).toBe('the last words');
 });
 
-test('without a display a copy fails with a sentence', async () => {
+test('fails with a message for the user if there is no display', async () => {
   await expect(createClipboard(createXLink('')).writeText('x')).rejects.toMatchObject({
     code: 'CLIPBOARD_UNAVAILABLE',
   });

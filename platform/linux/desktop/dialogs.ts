@@ -21,8 +21,8 @@ type Choice = {
 };
 
 /**
- * Error boxes and file choosers in windows of the system, which need none of ours: a failed start has nothing else to
- * speak through. Choosers are the desktop's own where it offers them, and `zenity` everywhere else.
+ * Error messages and file choosers in windows of the system. They need no window of ours, because a failed start has no
+ * other way to tell the user. File choosers are those of the desktop if it has them, otherwise `zenity`.
  */
 export function createDialogs(
   sessionBus: Bus,
@@ -36,7 +36,7 @@ export function createDialogs(
   }
 
   async function show(program: string, values: string[]): Promise<ProgramResult> {
-    // A dialog that is cancelled ends with 1.
+    // A dialog that is cancelled exits with 1.
     const box = startProgram(program, values, { expected: 'any' });
     open.add(box);
     const result = await box.ended;
@@ -44,7 +44,7 @@ export function createDialogs(
     return result;
   }
 
-  /** In the first of the programs that is installed; null when none is. */
+  /** Shows a dialog with the first of these programs that is installed. Null if none is. */
   async function showFirst(boxes: [string, ...string[]][]): Promise<ProgramResult | null> {
     for (const [program, ...values] of boxes) {
       const result = await show(program, values);
@@ -82,7 +82,7 @@ export function createDialogs(
         ['xmessage', '-center', '-title', title, text],
       ]);
       if (shown) return;
-      // A notification at least stays until it has been read.
+      // Without a dialog program, shows a notification, which at least stays until it has been read.
       const body = ['Tavlo', 0, '', title, text, [], {}, 0];
       await sessionBus.call({ ...NOTIFICATIONS, member: 'Notify', signature: 'susssasa{sv}i', body }).catch(() => {});
     },
@@ -105,7 +105,7 @@ export function createDialogs(
   };
 }
 
-/** Null when this desktop has no such chooser. */
+/** Lets the user choose files in the desktop's own dialog. Null if this desktop has none. */
 async function chooseInPortal(bus: Bus, choice: Choice, parent: number | null): Promise<string[] | null> {
   const { title, folder = false, several = false, extensions = [], startIn } = choice;
   const version = await readPortal(bus, { of: CHOOSER, name: 'version', timeoutMs: PORTAL_TIMEOUT_MS });

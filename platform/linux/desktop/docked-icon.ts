@@ -10,7 +10,7 @@ const REQUEST_DOCK = 0;
 const SMALLEST = 16;
 /** In points. */
 const WANTED = 24;
-/** In the hints for a window's size, this one says that it has a least size. */
+/** A flag in the size hints of a window, which says that they contain a minimum size. */
 const LEAST_SIZE = 16;
 const LEFT_BUTTON = 1;
 const MENU_BUTTON = 3;
@@ -18,8 +18,8 @@ const MENU_BUTTON = 3;
 type Atoms = Record<'selection' | 'opcode' | 'visual' | 'manager' | 'info', number>;
 
 /**
- * The tray icon for panels that still take in small windows instead of reading it from the bus. The panel is the owner
- * of an X selection; a panel that starts later announces itself on the root window.
+ * The tray icon for panels that still embed small windows instead of reading icons from the bus. Such a panel owns an X
+ * selection. If it starts later, it announces itself on the root window.
  */
 export function createDockedIcon(
   x: XLink,
@@ -72,7 +72,7 @@ export function createDockedIcon(
     const [visual = 0] = wordsOf(await readProperty(client, owner, atoms.visual));
     const transparent = Boolean(screen.depths[32]?.[visual]);
     const size = Math.round(WANTED * (await readScale(client, screen.root)));
-    // The panel's announcement and the wish for an icon can come together.
+    // This can run twice at the same time: when an icon is wanted, and when the panel announces itself.
     if (window || !wanted) return;
     panel = owner;
     client.ChangeWindowAttributes(panel, { eventMask: eventMask.StructureNotify ?? 0 });
@@ -86,7 +86,7 @@ export function createDockedIcon(
       client.CreateWindow(window, screen.root, 0, 0, size, size, 0, 32, 1, visual, { ...look, colormap });
     } else client.CreateWindow(window, screen.root, 0, 0, size, size, 0, 0, 1, 0, look);
     client.ChangeProperty(0, window, WM_NAME, STRING, 8, tooltip);
-    // The panel of MATE makes an icon as wide as it asks to be, and one that doesn't ask a single pixel.
+    // MATE's panel makes an icon as wide as its minimum size, or one pixel wide if it has none.
     const hints = [LEAST_SIZE, 0, 0, 0, 0, size, size, ...Array<number>(11).fill(0)];
     client.ChangeProperty(0, window, WM_NORMAL_HINTS, WM_SIZE_HINTS, 32, hints);
     client.ChangeProperty(0, window, atoms.info, atoms.info, 32, [0, 1]);
@@ -112,7 +112,7 @@ export function createDockedIcon(
     const look = `${own} ${width} ${height}`;
     if (depth === 32 || look === drawn) return;
     drawn = look;
-    // Without transparency the window itself takes the form of the icon.
+    // Without transparency, the window itself gets the shape of the icon.
     const shape = await reply<XShape>((answered) => client.require('shape', answered)).catch(() => null);
     shape?.Rectangles(0, 0, own, left, top, opaqueRuns(pixels, size));
   }
@@ -150,7 +150,7 @@ export function createDockedIcon(
   }
 
   return {
-    /** Whether to stand in the panel, if there is one. */
+    /** Shows the icon in the panel, if there is one, or removes it. */
     want(on: boolean) {
       wanted = on;
       if (on) dock();
@@ -170,7 +170,7 @@ function blueFirst(pixels: Buffer, transparent: boolean): Buffer {
   const turned = Buffer.alloc(pixels.length);
   for (let at = 0; at < pixels.length; at += 4) {
     const [red = 0, green = 0, blue = 0, opacity = 0] = pixels.subarray(at, at + 4);
-    // Panels blend colours that already carry their opacity.
+    // Panels expect colours that are already multiplied by their opacity.
     const share = transparent ? opacity / 255 : 1;
     turned.set([blue * share, green * share, red * share, transparent ? opacity : 0], at);
   }

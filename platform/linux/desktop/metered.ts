@@ -1,7 +1,7 @@
 import type { Bus } from './bus';
 
 const NETWORK = 'org.freedesktop.NetworkManager';
-/** Yes, and probably: a phone's connection is known by its kind. */
+/** The values for "yes" and "probably". The system guesses from the kind of connection, for example with a phone. */
 const METERED = [1, 3];
 
 export async function isMetered(systemBus: Bus): Promise<boolean> {

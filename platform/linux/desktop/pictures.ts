@@ -1,7 +1,7 @@
 import type { Sharp } from 'sharp';
 import type { Picture, Pictures, Size } from '../../index';
 
-/** Loaded at the first picture: its native part takes a while, and start-up needs none of it. */
+/** Loaded with the first picture, because its native part takes a while and isn't needed at startup. */
 const loadSharp = async () => (await import('sharp')).default;
 
 const NOTHING: Picture = {
@@ -14,8 +14,8 @@ const NOTHING: Picture = {
 };
 
 /**
- * A picture that is read when it is written: then it gets its final size on the way, and is never in memory as a whole.
- * A small file can hold one of a gigabyte.
+ * A picture that is only decoded when it is written. It gets its final size in the same step, so it is never completely
+ * in memory. Even a small file can contain a picture of a gigabyte.
  */
 export function pictureOf(source: Sharp, size: Size): Picture {
   const read = () => source.clone().toColourspace('srgb');
@@ -36,7 +36,7 @@ export function pictureOf(source: Sharp, size: Size): Picture {
   };
 }
 
-/** With one side given, the other follows from the shape of the picture. */
+/** If only one side is given, the other one keeps the proportions of the picture. */
 function sizeWithin({ width, height }: Size, wanted: Partial<Size>): Size {
   const wide = wanted.width ?? ((wanted.height ?? height) / height) * width;
   const high = wanted.height ?? (wide / width) * height;

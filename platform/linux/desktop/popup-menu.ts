@@ -30,7 +30,7 @@ type Label = { width: number; height: number; pixels: Buffer };
 type Sizes = typeof SIZES & { dots: number };
 type Row = { item: MenuItem; top: number; height: number; label: Label | null; tick: Label | null };
 
-/** A menu at the pointer for panels that only hold an icon. Settled once it has closed. */
+/** Shows a menu at the pointer, for panels that can only hold an icon. Resolves when it has closed. */
 export async function showPopupMenu(display: XDisplay, items: MenuItem[], at: Point): Promise<void> {
   const { client } = display;
   const screen = display.screen[0];
@@ -63,7 +63,7 @@ export async function showPopupMenu(display: XDisplay, items: MenuItem[], at: Po
   );
   client.CreateGC(context, window, {});
 
-  /** The server keeps the picture as the window's background and repaints it alone. */
+  /** Draws the menu into the background of its window, which the X server repaints by itself. */
   const draw = (chosen: Row | undefined) => {
     const picture = client.AllocID();
     client.CreatePixmap(picture, window, DIRECT_COLOUR_DEPTH, width, height);
@@ -93,7 +93,7 @@ export async function showPopupMenu(display: XDisplay, items: MenuItem[], at: Po
 
 type Menu = { rows: Row[]; width: number; draw: (chosen: Row | undefined) => void };
 
-/** Follows the pointer, which the menu holds. Null when it is closed without a choice. */
+/** Follows the pointer, which the menu has grabbed. Resolves to null if the menu is closed without a choice. */
 function untilChosen(client: XClient, window: number, { rows, width, draw }: Menu): Promise<MenuItem | null> {
   return new Promise((resolve) => {
     let chosen: Row | undefined;
@@ -156,7 +156,7 @@ function paint(rows: Row[], chosen: Row | undefined, { width, height }: Size, si
     for (let at = 0; at < wide * high; at += 1) {
       const to = ((top + Math.floor(at / wide)) * width + left + (at % wide)) * 4;
       const opacity = (letters[at * 4 + 3] ?? 0) / 255;
-      // The server wants blue first.
+      // The X server expects blue first.
       for (const [from, channel] of [2, 1, 0].entries()) {
         const under = pixels[to + from] ?? 0;
         pixels[to + from] = Math.round(under + ((letters[at * 4 + channel] ?? 0) - under) * opacity);

@@ -1,9 +1,9 @@
 import type { Bus } from './bus';
 
-/** The service through which desktops let programs do what concerns the user's whole session. */
+/** The service through which programs can do things that affect the whole session, like recording the screen. */
 export const PORTAL = { to: 'org.freedesktop.portal.Desktop', path: '/org/freedesktop/portal/desktop' };
 
-/** A property of one of its interfaces; null where the desktop has no such interface. */
+/** Reads a property of one of the portal's interfaces; null if the desktop doesn't have that interface. */
 export async function readPortal(
   bus: Bus,
   { of, name, to = PORTAL.to, timeoutMs }: { of: string; name: string; to?: string; timeoutMs?: number },
@@ -19,7 +19,7 @@ type Question = { interface: string; member: string; signature: string; body: un
 
 type Answer = { agreed: boolean; results: Record<string, unknown> };
 
-/** Has the desktop ask the user, who may take as long as they like. Rejects when the desktop has no such question. */
+/** Makes the desktop ask the user, without a time limit. Rejects if the desktop doesn't support the question. */
 export function askPortal(bus: Bus, question: Question): Promise<Answer> {
   return new Promise((resolve, reject) => {
     let request: unknown;
@@ -33,7 +33,7 @@ export function askPortal(bus: Bus, question: Question): Promise<Answer> {
       end();
       resolve({ agreed: outcome === 0, results });
     });
-    // A portal that ends takes its open question along and never answers.
+    // If the portal exits, its open question disappears and is never answered.
     const unwatch = bus.watchName(PORTAL.to, (owner) => {
       if (owner || !request) return;
       end();

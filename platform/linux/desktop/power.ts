@@ -11,7 +11,7 @@ const LOGIN = { to: 'org.freedesktop.login1', path: '/org/freedesktop/login1' };
 const LOGIN_MANAGER = 'org.freedesktop.login1.Manager';
 const LOGIN_SESSION = 'org.freedesktop.login1.Session';
 
-/** Each desktop says in its own name that its lock screen came or went. */
+/** Every desktop reports under its own name when its lock screen appears or disappears. */
 const LOCK_SCREENS = ['org.freedesktop', 'org.gnome', 'org.cinnamon', 'org.mate', 'org.xfce'];
 
 const SCREEN_SAVER = {
@@ -20,21 +20,21 @@ const SCREEN_SAVER = {
   interface: 'org.freedesktop.ScreenSaver',
   end: 'UnInhibit',
 };
-/** Here KDE and Xfce are asked to stay awake. */
+/** The service that keeps a computer with KDE or Xfce awake. */
 const POWER_MANAGEMENT = {
   to: 'org.freedesktop.PowerManagement',
   path: '/org/freedesktop/PowerManagement/Inhibit',
   interface: 'org.freedesktop.PowerManagement.Inhibit',
   end: 'UnInhibit',
 };
-/** The same for GNOME, Cinnamon and MATE, which are told what to hold back. */
+/** The same for GNOME, Cinnamon and MATE, which also have to be told what to prevent. */
 const SESSIONS = ['gnome', 'mate'].map((desktop) => ({
   to: `org.${desktop}.SessionManager`,
   path: `/org/${desktop}/SessionManager`,
   interface: `org.${desktop}.SessionManager`,
   end: 'Uninhibit',
 }));
-/** Falling asleep, among the things that they can hold back. */
+/** The flag for preventing suspension. */
 const SUSPENSION = 4;
 
 export function createPower({
@@ -56,7 +56,7 @@ export function createPower({
     for (const one of [...listeners]) if (one.event === event) one.listener();
   };
 
-  /** Asks a service to hold something back. Where the desktop has no such service, nothing happens. */
+  /** Asks a service to prevent something. If the desktop doesn't have this service, nothing happens. */
   function inhibit({ end, ...service }: typeof SCREEN_SAVER, signature: string, body: unknown[]) {
     const inhibited = sessionBus.call({ ...service, member: 'Inhibit', signature, body }).catch(() => null);
     return async () => {
@@ -65,7 +65,7 @@ export function createPower({
     };
   }
 
-  /** Lock screen and login session often tell the same thing twice. */
+  /** The lock screen and the login session often report the same change. */
   const tellLocked = (now: boolean) => {
     if (now === locked) return;
     locked = now;
@@ -84,7 +84,7 @@ export function createPower({
           ),
         ),
       ];
-      // Desktops start programs outside the login session, so it is asked for by name rather than by process.
+      // Desktops start programs outside the login session, so the session is looked up by name rather than by process.
       const session = await systemBus
         .call({
           ...LOGIN,
@@ -121,7 +121,7 @@ export function createPower({
     },
 
     keepDisplayAwake(reason) {
-      // The desktop and the X server each blank the display by a clock of their own.
+      // The desktop and the X server each have their own timer for turning off the display.
       const release = inhibit(SCREEN_SAVER, 'ss', ['Tavlo', reason]);
       const suspended = x
         .open()
@@ -166,7 +166,7 @@ export function createPower({
       } catch {
         return null;
       }
-      // Mice and headsets have batteries too, but say that they are a device's.
+      // Mice and headsets have batteries too, but with the scope "Device".
       const battery = supplies.find(
         (supply) =>
           read(supply, 'type') === 'Battery' &&

@@ -1,13 +1,14 @@
 import { type Bus, variant } from './bus';
 import { DESKTOP_NAME } from './desktop-entry';
 
-/** A recording waits for this. */
+/** Short, because a recording waits for this. */
 const ANSWERS_WITHIN_MS = 1_000;
 
 /**
- * Desktops name whoever asks for the screen after the scope in which systemd has the program, and remember that while it
- * runs. The browser has put itself into one of its own name as it started. Ours ends with the process. Without systemd,
- * or when the process is in there already, the call fails and that is all.
+ * Makes the desktop show this process as Tavlo. When a program asks for the screen, desktops show the name of its
+ * systemd scope, and remember that name while the program is running. The browser has put itself into a scope with its
+ * own name at its start, so this moves it to one with ours, which ends with the process. Without systemd, or if the
+ * process is already in that scope, the call fails and nothing else happens.
  */
 export async function nameProcess(bus: Bus, pid: number): Promise<void> {
   const call = {

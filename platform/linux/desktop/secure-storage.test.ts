@@ -18,7 +18,7 @@ async function startStorage() {
   return { ...storage, bus };
 }
 
-test('what one run encrypts, the next decrypts, and nobody can change it unseen', async () => {
+test('decrypts what an earlier run has encrypted, and detects changes to it', async () => {
   await daemon.unlockKeyring();
   const first = await startStorage();
   expect([first.available(), first.backend()]).toEqual([true, 'keyring']);
@@ -34,7 +34,7 @@ test('what one run encrypts, the next decrypts, and nobody can change it unseen'
   second.bus.close();
 });
 
-test('a locked keyring neither holds up the start nor gets a second key, and counts once it opens', async () => {
+test('starts with a locked keyring, creates no second key, and uses the keyring once it is unlocked', async () => {
   await daemon.unlockKeyring();
   const first = await startStorage();
   const secret = first.encrypt('kept');
@@ -58,7 +58,7 @@ test('a locked keyring neither holds up the start nor gets a second key, and cou
   second.bus.close();
 });
 
-test('after a login without a password the keyring counts from the moment when it is first opened', async () => {
+test('after a login without a password, uses the keyring as soon as it is opened for the first time', async () => {
   await daemon.unlockKeyring();
   const before = await startStorage();
   const secret = before.encrypt('kept');
@@ -75,9 +75,9 @@ test('after a login without a password the keyring counts from the moment when i
 });
 
 type Wallet = {
-  /** Further names of the service. */
+  /** Other names of the service. */
   names?: string[];
-  /** What our entry holds; null without one. */
+  /** The content of our entry; null if there is none. */
   secret?: string | null;
   exists?: boolean;
   /** Whether the user agrees when asked. */
@@ -85,8 +85,8 @@ type Wallet = {
 };
 
 /**
- * The real ones ask through a program of the desktop. This one speaks their protocol, as KDE's does: locked until the
- * user has agreed, or the login in their place, and somebody has asked.
+ * Imitates a keyring, because real ones ask the user through a program of the desktop. Like KDE's wallet, it is locked
+ * until a program has requested it, and the user has agreed or the login has done so for them.
  */
 async function playWallet({ names = [], secret: kept = null, exists = true, opens = true }: Wallet) {
   const [service, collection, item] = ['Service', 'Collection', 'Item'].map((name) => `org.freedesktop.Secret.${name}`);
@@ -182,15 +182,15 @@ const KDE = ['org.kde.kwalletd5', 'org.kde.kwalletd6'];
 
 test.each([
   ['opens it', { secret: KEY }, ''],
-  ['does not', { secret: KEY, opens: false }, ''],
-  ['makes the first one', { exists: false }, 'Default keyring'],
-  ['makes the one that the login opens from then on', { exists: false, names: KDE }, 'kdewallet'],
-])('somebody who signs in is asked for the keyring, and %s', async (_does, about, label) => {
+  ["doesn't open it", { secret: KEY, opens: false }, ''],
+  ['creates the first one', { exists: false }, 'Default keyring'],
+  ['creates the one that later logins will open', { exists: false, names: KDE }, 'kdewallet'],
+])('a user who signs in is asked to open the keyring, and %s', async (_does, about, label) => {
   const wallet = await playWallet(about);
   const storage = await startStorage();
   expect([storage.available(), wallet.asked]).toEqual([false, 0]);
   const opens = !('opens' in about);
-  // A double click asks once.
+  // A double click must ask only once.
   expect(await Promise.all([storage.askToOpen(), storage.askToOpen()])).toEqual([opens, opens]);
   expect([storage.available(), wallet.asked, wallet.label]).toEqual([opens, 1, label]);
   if (opens) expect(await storage.askToOpen()).toBe(false);
@@ -199,9 +199,9 @@ test.each([
 
 test.each([
   ['holds the key', KEY],
-  ['has lost it, for the session ended too soon', ''],
+  ['lost the key because the session ended too soon', ''],
   ['is new', null],
-])('the wallet of KDE, which waits for each program to ask, is open after the start (%s)', async (_state, secret) => {
+])('opens the wallet of KDE at startup if the login has unlocked it (the wallet %s)', async (_state, secret) => {
   const wallet = await playWallet({ names: KDE, secret });
   const storage = await startStorage();
   expect(storage.available()).toBe(true);
@@ -215,8 +215,8 @@ test.each([
 
 test.each([
   ['is started', '', true],
-  ['is left to a login that opens it', '/run/user/1000/kwallet5.socket', false],
-])('a wallet of KDE that does not run yet %s', async (_what, login, isStarted) => {
+  ['is left to the login if that opens it', '/run/user/1000/kwallet5.socket', false],
+])('the wallet of KDE, if it is not running yet, %s', async (_what, login, isStarted) => {
   vi.stubEnv('KDE_SESSION_VERSION', '5');
   vi.stubEnv('PAM_KWALLET5_LOGIN', login);
   const started = join(daemon.folder, 'started');
@@ -235,7 +235,7 @@ test.each([
   vi.unstubAllEnvs();
 });
 
-test('who does not open the wallet of KDE is not asked again until they sign in', async () => {
+test('does not ask again for the wallet of KDE until the user signs in', async () => {
   const wallet = await playWallet({ names: ['org.kde.ksecretd'], secret: KEY, opens: false });
   const storage = await startStorage();
   expect([storage.available(), storage.isLocked(), wallet.asked]).toEqual([false, true, 1]);
@@ -244,7 +244,7 @@ test('who does not open the wallet of KDE is not asked again until they sign in'
   for (const connection of [wallet, storage.bus]) connection.close();
 });
 
-test('a keyring that comes after the program, and is open by then, counts', async () => {
+test('uses a keyring that starts after the program and is already open', async () => {
   const storage = createSecureStorage(createBus(daemon.socket));
   await storage.start();
   const opened = vi.fn();

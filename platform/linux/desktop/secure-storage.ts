@@ -11,39 +11,39 @@ const PROPERTIES = 'org.freedesktop.DBus.Properties';
 
 const COLLECTION = 'org.freedesktop.Secret.Collection';
 const PASSWORD_WAIT_MS = 120_000;
-/** Longer than that only somebody takes who is being asked. */
+/** If opening the keyring takes longer than this, the user is being asked for the password. */
 const OPENS_UNASKED_WITHIN_MS = 2_000;
 
-/** KDE's wallet has had several names, and the login opens only the one that is called as below. */
+/** The service of KDE's wallet has had several names. The login only opens the wallet with the name below. */
 const KDE_WALLETS = ['org.kde.ksecretd', 'org.kde.kwalletd6', 'org.kde.kwalletd5'];
 const KDE_LOGIN_WALLET = 'kdewallet';
 const NEW_KEYRING = 'Default keyring';
 
-/** What finds our key again among the user's other passwords. */
+/** Identifies our key among the user's other passwords. */
 const ATTRIBUTES = { application: 'tavlo', purpose: 'secure-storage' };
 
-/** What encrypted bytes begin with; the readers of secret files tell them from plain text by it. */
+/** Encrypted bytes begin with this, so that the readers of secret files can tell them from plain text. */
 const MARK = Buffer.from('v11');
 const KEY_BYTES = 32;
 const NONCE_BYTES = 12;
 const TAG_BYTES = 16;
 
 /**
- * Secrets are encrypted here with one random key that lives in the desktop's keyring and is read once. A locked or
- * missing keyring means "not available" until it opens. Nobody is asked to unlock or make one at the start, where the
- * question would stand in the way: that waits until they sign in.
+ * Encrypts secrets with a random key, which is stored in the desktop's keyring and read only once. While the keyring is
+ * locked or missing, secure storage is not available. The user isn't asked to unlock or create a keyring at startup,
+ * where the question would be in the way, but only when they sign in.
  */
 export function createSecureStorage(bus: Bus): Keyring & { start(): Promise<void>; close(): void } {
   let key: Buffer | null = null;
   let isLocked = false;
-  /** The keyring has opened since the start. */
+  /** The keyring was opened after the start. */
   let cameLate = false;
   let opening: Promise<void> | null = null;
   const inTurn = oneAfterAnother();
   const subscriptions: Unsubscribe[] = [];
   const listeners = new Set<() => void>();
 
-  /** One look after another: a keyring that opens during the first is seen by the next. */
+  /** Attempts run one after another, so that a keyring that opens during one is found by the next. */
   const load = () =>
     inTurn(async () => {
       if (key) return;
@@ -71,7 +71,7 @@ export function createSecureStorage(bus: Bus): Keyring & { start(): Promise<void
     listeners.clear();
   }
 
-  /** Whoever asks while the user is being asked waits for the same answer. */
+  /** Asks the user to open the keyring. Calls made while the question is open wait for the same answer. */
   function open(): Promise<void> {
     opening ??= openKeyring(bus)
       .catch((error) => console.warn('tavlo: the keyring stays locked', error.message))
@@ -83,8 +83,9 @@ export function createSecureStorage(bus: Bus): Keyring & { start(): Promise<void
   }
 
   /**
-   * KDE's wallet is locked for each program that has not asked for it, even when the login has opened it. Only who gave
-   * it a password of its own is asked for that, as by every other program there.
+   * Opens KDE's wallet, usually without a question. Even if the login has opened it, the wallet is locked for each
+   * program until that program requests it. Only users who gave the wallet a password of its own are asked for that, as
+   * by every program on KDE.
    */
   async function openUnasked() {
     if (isLocked && (await isKdeWallet(bus))) await open();
@@ -103,14 +104,15 @@ export function createSecureStorage(bus: Bus): Keyring & { start(): Promise<void
     async start() {
       await loadFirst().catch((error) => console.warn('tavlo: no keyring', error.message));
       if (key) return;
-      // A keyring that opens for the first time in a session announces only that it has changed.
+      // A keyring that opens for the first time in a session only reports that it has changed.
       const signals = [
         { interface: PROPERTIES, member: 'PropertiesChanged' },
         { interface: SERVICE, member: 'CollectionChanged' },
         { interface: SERVICE, member: 'CollectionCreated' },
       ];
       for (const signal of signals) subscriptions.push(bus.on({ from: KEYRING.to, ...signal }, () => void lookAgain()));
-      // One that comes late can be open from its beginning. While there is none, a look would start another in its place.
+      // A keyring that starts late may already be open. It is only checked once it is there, because the request would
+      // start another keyring in its place.
       const met = new Promise<void>((resolve) => {
         const meet = async (owner: string | null) => {
           if (owner) await lookAgain().then(openUnasked);
@@ -119,7 +121,7 @@ export function createSecureStorage(bus: Bus): Keyring & { start(): Promise<void
         subscriptions.push(bus.watchName(KEYRING.to, (owner) => void meet(owner)));
       });
       if (isLocked) await promiseWithTimeout(met, OPENS_UNASKED_WITHIN_MS, 'The keyring stays locked.').catch(() => {});
-      // Whoever asks from now on finds it open.
+      // If the keyring is open by now, it counts as open from the start.
       cameLate = false;
     },
     onAvailable(listener) {
@@ -174,8 +176,8 @@ async function isKdeWallet(bus: Bus): Promise<boolean> {
 }
 
 /**
- * KDE's wallet is the keyring there, but whoever looks for a keyring doesn't start it. A login with a password does, and
- * opens it: one that came before that would stay locked. Answers whether there is a keyring now.
+ * Starts KDE's wallet, because a request for a keyring doesn't. After a login with a password, the login starts and
+ * opens the wallet by itself. Started before that, it would stay locked. Resolves to whether there is a keyring now.
  */
 async function startKdeWallet(bus: Bus): Promise<boolean> {
   const { KDE_SESSION_VERSION: isKde, PAM_KWALLET5_LOGIN: comesWithLogin } = process.env;
@@ -200,8 +202,8 @@ async function appears(bus: Bus, name: string): Promise<boolean> {
 }
 
 /**
- * Unlocks the keyring, or has the desktop make the first one: it asks the user for a password then. Settles when they
- * have answered, one way or the other.
+ * Unlocks the keyring, or lets the desktop create the first one, for which it asks the user for a password. Resolves
+ * when the user has answered, whatever the answer is.
  */
 async function openKeyring(bus: Bus): Promise<void> {
   const ask = askIn(bus);
@@ -234,7 +236,7 @@ async function untilAnswered(bus: Bus, path: string): Promise<void> {
 async function readOrCreateKey(bus: Bus): Promise<Buffer | 'locked' | null> {
   const ask = askIn(bus);
   const [, session] = await ask('OpenSession', 'sv', ['plain', variant('s', '')]);
-  /** What the items hold; undefined for what is kept from us. */
+  /** Returns the secrets of these items; undefined for those that we may not read. */
   const read = async (items: string[]) => {
     const [secrets] = await ask('GetSecrets', 'aoo', [items, session]);
     const found = secrets as Record<string, [string, Buffer, Buffer, string]>;
@@ -247,9 +249,10 @@ async function readOrCreateKey(bus: Bus): Promise<Buffer | 'locked' | null> {
   const kept = unlocked.length ? await read(unlocked) : [];
   const key = keyIn(kept);
   if (key) return key;
-  // A second key beside a locked one would make everything encrypted so far unreadable.
+  // A second key next to a locked one would make everything that was encrypted so far unreadable.
   if (locked.length) return 'locked';
-  // KDE's wallet notes the item at once and its secret seconds later: a session that ended between leaves it empty.
+  // KDE's wallet stores an item at once, but its secret only seconds later. If the session ends in between, the item
+  // stays empty and can be replaced.
   if (kept.some((secret) => secret?.length !== 0)) return null;
 
   const [collection] = (await ask('ReadAlias', 's', ['default'])) as [string];
@@ -257,7 +260,7 @@ async function readOrCreateKey(bus: Bus): Promise<Buffer | 'locked' | null> {
   if (await isLockedNow(bus, collection)) return 'locked';
   const item = await createKey(bus, collection, session);
   if (item === '/') return null;
-  // Read back: a key that the keyring did not keep would be lost with this run, and all secrets with it.
+  // Reads the key back. If the keyring had not stored it, the key and all secrets would be lost after this run.
   return keyIn(await read([item]));
 }
 
@@ -267,7 +270,7 @@ async function isLockedNow(bus: Bus, collection: string): Promise<boolean> {
   return Boolean(isLocked);
 }
 
-/** Answers under which path the keyring has it. */
+/** Creates a new key in the keyring, and returns its path there. */
 async function createKey(bus: Bus, collection: string, session: unknown): Promise<string> {
   const about = {
     'org.freedesktop.Secret.Item.Label': variant('s', 'Tavlo Safe Storage'),

@@ -5,7 +5,10 @@ import { createShortcuts, readChord } from './shortcuts';
 
 let desktop: Awaited<ReturnType<typeof startDisplay>>;
 let links: XLink[];
-/** One for every keyboard: it gives up a key in its own time, and another on this link would lose it then. */
+/**
+ * Shared by the tests of all keyboard layouts. It releases keys asynchronously, which could take a key away from
+ * another instance on the same connection.
+ */
 let lasting: ReturnType<typeof createShortcuts>;
 beforeAll(async () => {
   desktop = await startDisplay();
@@ -18,7 +21,7 @@ afterAll(async () => {
   await desktop.stop();
 });
 
-test('chords fire in any state of the locks, once for each press', async () => {
+test('runs a shortcut once for each press, in any state of the lock keys', async () => {
   const shortcuts = createShortcuts(links[0] as XLink);
   const fired: string[] = [];
   const chords = {
@@ -50,7 +53,7 @@ test('chords fire in any state of the locks, once for each press', async () => {
   shortcuts.close();
 });
 
-test('a chord belongs to one program and one action', async () => {
+test('allows a chord for only one program and one action', async () => {
   const [first, second] = links.map(createShortcuts);
   expect(await first?.register('Control+Shift+H', () => {})).toBe(true);
   expect(await first?.register('Shift+Ctrl+h', () => {})).toBe(false);
@@ -70,7 +73,7 @@ test.each([
   ['ru', 'Control+S', 39],
   ['ru,us', 'Control+Q', 24],
   ['us', 'Control+Q', 24],
-])('after a change to the layout %s, %s is key %i', async (layout, chord, keycode) => {
+])('after a change to the layout %s, %s is the key %i', async (layout, chord, keycode) => {
   let fired = 0;
   await lasting.register(chord, () => {
     fired += 1;
@@ -84,6 +87,6 @@ test.each([
   lasting.unregisterAll();
 });
 
-test.each(['Control+Shift', 'Hyper+H', '', '+'])('%j is no chord', (chord) => {
+test.each(['Control+Shift', 'Hyper+H', '', '+'])('rejects %j, which is not a chord', (chord) => {
   expect(readChord(chord)).toBe(null);
 });

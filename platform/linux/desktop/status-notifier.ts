@@ -14,8 +14,8 @@ const ICON_SIZES = [24, 48];
 type Pixmap = [width: number, height: number, pixels: Buffer];
 
 /**
- * The tray icon as today's desktops have it: an object on the bus that the panel reads and draws. It registers with
- * every panel that comes, also with one that starts later or starts again.
+ * The tray icon for current desktops: an object on the bus that the panel reads and draws. It registers with every
+ * panel, including one that starts later or restarts.
  */
 export function createStatusNotifier(
   bus: Bus,
@@ -68,7 +68,7 @@ export function createStatusNotifier(
 
   const watcher = { to: WATCHER, path: '/StatusNotifierWatcher' };
 
-  /** A watcher without a panel keeps a list that nobody draws. */
+  /** Reports whether a panel shows the icon. The watcher also accepts icons if no panel draws them. */
   async function tellShown() {
     const [host] = await bus
       .call({
@@ -113,7 +113,7 @@ export function createStatusNotifier(
     },
     remove() {
       for (const unsubscribe of subscriptions) unsubscribe();
-      // Panels drop an icon when its name goes.
+      // Panels remove an icon when its bus name is released.
       bus
         .call({
           ...THE_BUS,
@@ -134,13 +134,13 @@ async function readIcon(path: string): Promise<Pixmap[]> {
   return Promise.all(ICON_SIZES.map(read)).catch(() => []);
 }
 
-/** An icon in the middle of a transparent square. */
+/** Returns the pixels of an icon in the middle of a transparent square. */
 export function rgba(icon: Sharp, size: number): Promise<Buffer> {
   const background = { r: 0, g: 0, b: 0, alpha: 0 };
   return icon.resize(size, size, { fit: 'contain', background }).ensureAlpha().toColourspace('srgb').raw().toBuffer();
 }
 
-/** Panels want the opacity first. */
+/** Panels expect the opacity first. */
 function argb(pixels: Buffer): Buffer {
   const turned = Buffer.alloc(pixels.length);
   for (let at = 0; at < pixels.length; at += 4) {

@@ -21,7 +21,7 @@ afterAll(() => Promise.all([daemon.stop(), desktop.stop()]));
 
 const MENU = 'com.canonical.dbusmenu';
 
-test('a panel that starts late shows the icon and works its menu', async () => {
+test('shows the icon and its menu in a panel that starts later', async () => {
   const [own, panelBus] = [createBus(daemon.socket), createBus(daemon.socket)];
   const happened: string[] = [];
   const noted = (what: string) => () => void happened.push(what);
@@ -59,7 +59,7 @@ test('a panel that starts late shows the icon and works its menu', async () => {
     { label: 'Quit', enabled: true },
   ]);
 
-  // The menu changes while the user has it open: a click means what they read.
+  // The menu changes while it is open. A click must still choose what the user has read there.
   tray.setMenu([
     { label: 'Stop recording', choose: noted('stop') },
     { label: 'Quit', choose: noted('quit') },
@@ -79,7 +79,7 @@ test('a panel that starts late shows the icon and works its menu', async () => {
   own.close();
 });
 
-test('a panel that holds small windows gets one, with a menu of its own', async () => {
+test('puts a small window with its own menu into a panel that embeds windows', async () => {
   const x = createXLink(desktop.display);
   const happened: string[] = [];
   const noted = (what: string) => () => void happened.push(what);
@@ -106,7 +106,7 @@ test('a panel that holds small windows gets one, with a menu of its own', async 
   client.on('event', async ({ name, message_type: type, data }: XEvent) => {
     const icon = name === 'ClientMessage' && type === opcode && data[2];
     if (!icon) return;
-    // As the panel of MATE does: an icon is as large as it asks to be.
+    // Like MATE's panel, makes the icon as large as its minimum size.
     const [, , , , , width = 1, height = 1] = wordsOf(await readProperty(client, icon, WM_NORMAL_HINTS));
     client.ReparentWindow(icon, window, 0, 0);
     client.MoveResizeWindow(icon, 0, 0, width, height);

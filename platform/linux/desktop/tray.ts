@@ -7,8 +7,8 @@ import { createStatusNotifier } from './status-notifier';
 const BUS_ANSWERS_WITHIN_MS = 1_500;
 
 /**
- * The tray icon in whichever way the user's panel takes it, and quietly nowhere where there is none. `shown` says
- * whether the user can see it now: without it a hidden window has no way back but a second launch.
+ * The tray icon, in the form that the user's panel supports, or nothing if there is no panel. `shown` says whether the
+ * user can see it now. If not, the only way back to a hidden window is to start the program again.
  */
 export function createTray(
   { sessionBus, x }: { sessionBus: Bus; x: XLink },
@@ -26,11 +26,11 @@ export function createTray(
     ...options,
     onShown: (shown) => {
       onBus = shown;
-      // Some panels take both, and two icons would stand there.
+      // Some panels support both forms, and would show two icons.
       icon.want(!shown);
     },
   });
-  // A session without a bus never reports anything.
+  // Without a session bus, `onShown` is never called.
   const noAnswer = setTimeout(() => icon.want(!onBus), BUS_ANSWERS_WITHIN_MS);
 
   return {

@@ -25,8 +25,8 @@ const ATOMS = [
 type Target = { window: number; version: number; accepts: boolean; asked: boolean };
 
 /**
- * Drags files out of the program, as a file manager does. The pointer is watched rather than grabbed: the browser holds
- * it from the press that began the drag.
+ * Drags files out of the program, as a file manager does. The pointer is watched and not grabbed, because the browser
+ * holds it since the press that began the drag.
  */
 export function createFileDrag(link: XLink) {
   return async (paths: string[]): Promise<boolean> => {
@@ -67,13 +67,13 @@ export function createFileDrag(link: XLink) {
       } else if (target === atoms['text/uri-list']) {
         X.ChangeProperty(0, requestor, property, target, 8, list, () => true);
       } else {
-        property = 0; // in no other form
+        property = 0; // no other format
       }
       const done = { name: 'SelectionNotify', time, requestor, selection, target, property };
       X.SendEvent(requestor, 0, 0, done, () => true);
     }
 
-    /** The first window that takes drops, on the way down to where a click would go. */
+    /** Returns the outermost window under the pointer that accepts dropped files. */
     async function targetUnderPointer(): Promise<Target | null> {
       for (let window = root; ; ) {
         const { child } = await reply<{ child: number }>((answered) => X.QueryPointer(window, answered));
@@ -84,7 +84,7 @@ export function createFileDrag(link: XLink) {
       }
     }
 
-    /** Until the button is up, whatever the pointer is over hears of the files. */
+    /** Offers the files to each window under the pointer until the button is released. */
     async function followPointer() {
       for (;;) {
         const { rootX, rootY, keyMask } = await reply<{ rootX: number; rootY: number; keyMask: number }>((answered) =>

@@ -6,10 +6,12 @@ import { boxesOf, POINTER_EVENTS, SHAPE_BOUNDING, SHAPE_INPUT, type WindowShape 
 const INPUT_OUTPUT = 1;
 
 /**
- * The see-through parts of a window in a Wayland session. Its compositor gives a window the mouse in its whole rectangle,
- * whatever its shape. So ours is only as large as what it shows, and the browser's window behind it stays as it is; while
- * the user draws, ours covers everything. The browser's lies in a frame, and where that is cut away, ours is as clear as
- * glass: a cut of its own the browser would take back.
+ * Handles the transparent parts of a window on Wayland, where the compositor gives a window the mouse in its whole
+ * rectangle, whatever its shape. So our window is only as large as its visible parts, while the browser's window inside
+ * it keeps its size. While the user is drawing, our window covers everything.
+ *
+ * The browser's window is inside a frame, which is cut to the visible parts. Our own window is transparent where the
+ * frame is cut away. The browser's window isn't cut itself, because the browser would undo that.
  */
 export function createFittedShape(
   { X, shape, cursorFor }: Screen,
@@ -78,7 +80,7 @@ export function createFittedShape(
   };
 }
 
-/** The smallest rectangle with all boxes in it. */
+/** Returns the smallest rectangle that contains all boxes. */
 function around(boxes: number[][]): Rectangle | null {
   if (boxes.length === 0) return null;
   let [left, top, right, bottom] = [Number.POSITIVE_INFINITY, Number.POSITIVE_INFINITY, 0, 0];

@@ -9,9 +9,9 @@ import { type BrowserWindows, watchBrowserWindows } from './browser-windows';
 import { createHostWindow, type Host } from './host-window';
 
 /**
- * Each of Tavlo's windows is an X window of our own with the browser's window inside it. So title, icon, state and the
- * close button are ours, hiding and showing take no time and the page never notices, and a browser that crashes leaves
- * the window standing. Everything here is in pixels of the screen.
+ * Each of Tavlo's windows is an X window of our own, with the browser's window inside it. So we control the title,
+ * icon, state and close button, windows can be hidden and shown at once, and they survive a crash of the browser.
+ * Everything here is in pixels of the screen.
  */
 
 const ATOMS = [
@@ -43,13 +43,13 @@ const ATOMS = [
 
 const RAISE_AFTER_MS = 100;
 
-/** What all of our windows stand on. */
+/** What all our windows share. */
 export type Screen = {
   X: XClient;
   root: number;
   atoms: Record<(typeof ATOMS)[number], number>;
   shape: XShape | null;
-  /** Pixels that can be see-through. Only Wayland sessions need them; there they are sure to be put together. */
+  /** A pixel format with transparency. It is only used on Wayland, where there is always a compositor. */
   glass: { visual: number; colours: number } | null;
   browserWindows: BrowserWindows;
   cursorFor(name: string): number;
@@ -57,7 +57,7 @@ export type Screen = {
 
 export type HostOptions = {
   bounds: Rectangle;
-  /** Without a place of its own, the window manager finds one. */
+  /** If false, the window manager chooses the position. */
   placed: boolean;
   title: string;
   background: number;
@@ -80,11 +80,11 @@ export type HostEvents = {
   minimize(on: boolean): void;
   /** The user asks the window manager to close the window. */
   closeAsked(): void;
-  /** The pointer over a see-through part of a window that takes the mouse there. */
+  /** The pointer is over a transparent part of a window that takes the mouse there. */
   pointer(input: PointerInput): void;
 };
 
-/** What the parts of one window all have to know. `child` is the browser's window, 0 without one. */
+/** What all parts of one window need to know. `child` is the browser's window, or 0 if there is none. */
 export type HostState = {
   readonly id: number;
   readonly free: boolean;
@@ -117,7 +117,7 @@ export async function createHostWindows(
   const hosts = new Set<Host>();
   let raising: NodeJS.Timeout | undefined;
 
-  /** Free windows have no window manager that keeps them above the others. */
+  /** Raises free windows again, because no window manager keeps them above the others. */
   function raiseFreeWindowsSoon() {
     raising ??= setTimeout(() => {
       raising = undefined;
@@ -128,7 +128,7 @@ export async function createHostWindows(
   function heard(event: XEvent) {
     const { name, wid } = event;
     screen.browserWindows.heard(event);
-    // Menus and tips of other programs are free windows as well, and belong above ours.
+    // Menus and tooltips of other programs also bypass the window manager, and must stay above our windows.
     const restacked = (name === 'ConfigureNotify' && wid === root) || (name === 'MapNotify' && event.event === root);
     if (restacked && !event.overrideRedirect) raiseFreeWindowsSoon();
     for (const host of hosts) host.heard(event);

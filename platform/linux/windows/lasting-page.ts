@@ -14,13 +14,13 @@ type LastingPageOptions = {
   take(): Promise<BrowserPage>;
   /** Runs in every document of the window before its own code. */
   script(): Promise<string>;
-  /** Loaded again after a crash, as if nothing had been. */
+  /** Whether the page is loaded again after a crash. */
   comesBack: boolean;
-  /** The browser window to show. */
+  /** Called with a page whose browser window is to be shown. */
   onTaken(page: BrowserPage): void;
   onDrawn(): void;
   onCrash(): void;
-  /** The page cannot be had (any more). */
+  /** Called when the window has no page, and won't get one any more. */
   onEnd(): void;
   onOutsideAddress(address: string): void;
   onEvent(event: DevToolsEvent): void;
@@ -44,7 +44,7 @@ export function createLastingPage(options: LastingPageOptions) {
     });
     loading = new Promise((resolve) => {
       settleLoading = async (loaded) => {
-        // What is sent right after loading must find the page's socket open.
+        // Messages that are sent right after loading need the page's socket.
         if (loaded) await socketOpen;
         resolve(loaded);
       };
@@ -71,10 +71,10 @@ export function createLastingPage(options: LastingPageOptions) {
         taken.send('Page.addScriptToEvaluateOnNewDocument', { source }),
       ]);
       taken.go(options.path);
-      // Whatever else fails to keep a page in its place, no other document loads in one of our windows.
+      // The last safeguard: whatever else fails to keep a page in its place, our windows load no other document.
       await taken.send('Fetch.enable', { patterns: [{ resourceType: 'Document' }] });
     } catch (error) {
-      // Otherwise the crash that caused this has been seen to already.
+      // If the page is another one by now, the crash that caused this error has been handled already.
       if (closed || page !== taken) return;
       options.log('tavlo: window page', error);
       crashed();
@@ -96,7 +96,7 @@ export function createLastingPage(options: LastingPageOptions) {
       quietly('Fetch.failRequest', { requestId, errorReason: 'Aborted' });
       options.onOutsideAddress(request.url);
     } else if (method === 'Page.javascriptDialogOpening') {
-      // The interface asks its questions itself; what is left are pages that ask whether they may be closed.
+      // The interface has its own dialogs. The only ones left ask whether the page may be closed.
       quietly('Page.handleJavaScriptDialog', { accept: true });
     } else if (method === 'Inspector.targetCrashed') crashed();
     else options.onEvent(event);
@@ -116,7 +116,7 @@ export function createLastingPage(options: LastingPageOptions) {
     options.onCrash();
     if (closed) return;
     crashes = [...crashes, Date.now()].filter((at) => Date.now() - at < CRASHES_COUNT_FOR_MS);
-    // The pages kept ready may have gone with it, and the news of that is still on its way.
+    // Pages that were kept ready may have crashed as well, and we only hear about that a moment later.
     if (options.comesBack && crashes.length <= MOST_CRASHES) setTimeout(load, NEWS_TAKES_MS);
     else options.onEnd();
   }

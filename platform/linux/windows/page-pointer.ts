@@ -9,12 +9,12 @@ const WHEEL_STEP = 100;
 const FOLLOW_MS = 33;
 const BUTTON_NAMES: Record<number, string> = { 1: 'left', 2: 'middle', 3: 'right' };
 
-/** From the state that X11 tells to the bits that the browser wants. */
+/** Converts the state of buttons and modifier keys from X11's bits to those of the browser. */
 const heldButtons = (state: number) => (state & 0x100 ? 1 : 0) | (state & 0x200 ? 4 : 0) | (state & 0x400 ? 2 : 0);
 const modifiers = (state: number) =>
   (state & 0x8 ? 1 : 0) | (state & 0x4 ? 2 : 0) | (state & 0x40 ? 4 : 0) | (state & 0x1 ? 8 : 0);
 
-/** Gives a page the pointer where the X server does not: over its see-through parts. `scale` is that of the page. */
+/** Sends the pointer to a page where the X server doesn't: over its transparent parts. `scale` is that of the page. */
 export function createPagePointer(page: () => BrowserPage | null, scale: () => number) {
   let lastPress = { at: 0, x: 0, y: 0, clicks: 0 };
   let movesUnderWay = 0;
@@ -29,14 +29,15 @@ export function createPagePointer(page: () => BrowserPage | null, scale: () => n
 
   async function move(input: PointerInput) {
     const held = [1, 2, 3].find((one) => input.state & (0x80 << one));
-    // A page that is busy misses some moves rather than falling behind the pointer, but a line needs them all.
+    // A busy page gets fewer movements, so that it doesn't fall behind the pointer. While a button is held, it gets all
+    // of them, because a line needs them.
     if (!held && movesUnderWay >= MOST_MOVES_UNDER_WAY) return;
     movesUnderWay += 1;
     await send(input, { type: 'mouseMoved', button: BUTTON_NAMES[held ?? 0] ?? 'none' });
     movesUnderWay -= 1;
   }
 
-  /** The wheel is made of buttons: up, down, left and right. */
+  /** X11 reports the wheel as buttons: up, down, left and right. */
   async function turnWheel(input: PointerInput) {
     if (input.kind !== 'press') return;
     const step = input.button % 2 === 0 ? -WHEEL_STEP : WHEEL_STEP;
@@ -63,16 +64,16 @@ export function createPagePointer(page: () => BrowserPage | null, scale: () => n
   };
 }
 
-/** Tells a page where the pointer is while its window lets clicks through, and hears nothing of it by itself. */
+/** Tells a page where the pointer is while its window lets clicks through, because the page gets no events then. */
 export function followPointer({
   displays,
   bounds,
   give,
 }: {
   displays: Pick<Displays, 'pointer'>;
-  /** Where the window lies; null while it need not know. */
+  /** Where the window is; null while the page doesn't need to know the pointer. */
   bounds: () => Rectangle | null;
-  /** Takes a place in the window, in points. */
+  /** Takes a position in the window, in points. */
   give: (x: number, y: number) => void;
 }) {
   let told = '';
@@ -87,7 +88,7 @@ export function followPointer({
     give(x, y);
   }, FOLLOW_MS);
   return {
-    /** The page doesn't know any more. */
+    /** Called when the page may not know the position any more. */
     tellAgain() {
       told = '';
     },

@@ -2,8 +2,8 @@ import type { PlatformWindow } from '../../index';
 import type { DevToolsEvent } from '../browser/devtools-pipe';
 
 /**
- * What pages keep in their storage belongs to all windows. Those in the shared browser have it in common anyway; a page
- * in a browser of its own starts with it and hands its changes back.
+ * All windows share what pages keep in their local storage. Pages in the shared browser have the same storage anyway. A
+ * page in its own browser starts with a copy, and its changes are copied back.
  */
 export function createPageStorage() {
   const sharing = new Set<PlatformWindow>();
@@ -16,7 +16,7 @@ export function createPageStorage() {
     add: (window: PlatformWindow) => void sharing.add(window),
     remove: (window: PlatformWindow) => void sharing.delete(window),
 
-    /** Script that fills the storage of a page of its own. */
+    /** Returns a script that fills the storage of a page in its own browser. */
     async copyScript(): Promise<string> {
       const entries = (await inOneOfThem<[string, string][]>('Object.entries(localStorage)')) ?? [];
       return `for (const [key, value] of ${JSON.stringify(entries)}) localStorage.setItem(key, value);`;

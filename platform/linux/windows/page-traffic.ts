@@ -9,7 +9,7 @@ type Parts = {
   log: (text: string, error: unknown) => void;
 };
 
-/** Takes what a page says to whom it concerns: requests and messages to the program, wishes to its window. */
+/** Passes on what a page sends: requests and messages to the program, wishes to its window. */
 export function createPageTraffic({ window, bridge = 'none', traffic, grant, log }: Parts) {
   return (frame: PageFrame, answer: (frame: MainFrame) => void) => {
     if (frame.kind === 'message') {
@@ -33,7 +33,7 @@ export function createPageTraffic({ window, bridge = 'none', traffic, grant, log
   };
 }
 
-/** Called at once, so that requests start in the order in which the page made them. */
+/** Calls the function synchronously, so that requests start in the order in which the page made them. */
 const attempt = (call: () => unknown) => new Promise((resolve) => resolve(call()));
 
 const messageOf = (error: unknown) => (error instanceof Error ? `Error: ${error.message}` : String(error));

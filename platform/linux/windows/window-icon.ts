@@ -2,7 +2,7 @@ import { rgba } from '../desktop/status-notifier';
 
 const SIZES = [32, 64, 128];
 
-/** An icon file as window managers want it: for each size its width, its height and its pixels as numbers of ARGB. */
+/** Converts an icon file to the format of window managers: for each size its width, height and ARGB pixels. */
 export async function loadWindowIcon(path: string): Promise<Buffer | null> {
   const { default: sharp } = await import('sharp');
   try {

@@ -13,12 +13,12 @@ const MODE_UNGRAB = 2;
 
 type Focus = { focus: number; revertTo: number };
 
-/** The keyboard of a window, which belongs to the page inside it. */
+/** Manages the keyboard focus of a window, which belongs to the page inside it. */
 export function createWindowKeyboard({ X }: Screen, window: HostState, changed: (on: boolean) => void) {
   let focused = false;
   let before: Focus | null = null;
 
-  /** The server refuses it to who asks with an earlier time than the last one who got it. 0 is now. */
+  /** The X server ignores a request with an earlier time than that of the last change of focus. 0 means now. */
   function giveTo(id: number, time = 0) {
     const request = Buffer.from([SET_INPUT_FOCUS, FOCUS_FOLLOWS_POINTER, 3, 0, ...Array<number>(8).fill(0)]);
     request.writeUInt32LE(id, 4);
@@ -35,12 +35,12 @@ export function createWindowKeyboard({ X }: Screen, window: HostState, changed: 
     isFocused: () => focused,
 
     /**
-     * To the page, or to the window as long as it has none. A window manager says when the user wanted that: they may have
-     * clicked on something else since.
+     * Gives the keyboard to the page, or to the window while it has no page. `time` is when the user asked for that,
+     * according to the window manager, because the user may have clicked on something else since.
      */
     take: (time?: number) => giveTo(window.child || window.id, time),
 
-    /** For windows outside the window manager, which nobody else gives the keyboard: they give it back in the end. */
+    /** Takes the keyboard for a window that would never get it from a window manager. `giveBack` returns it. */
     async borrow() {
       const now = await reply<Focus>((answered) => X.GetInputFocus(answered));
       if (!window.mapped || !window.child) return;
@@ -52,7 +52,7 @@ export function createWindowKeyboard({ X }: Screen, window: HostState, changed: 
       before = null;
     },
 
-    /** `FocusIn` and `FocusOut` of the window itself. */
+    /** Handles `FocusIn` and `FocusOut` of the window itself. */
     heard({ name, detail, mode }: XEvent) {
       if (mode === MODE_GRAB || mode === MODE_UNGRAB || detail === DETAIL_POINTER) return;
       if (name === 'FocusIn') {

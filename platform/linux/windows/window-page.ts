@@ -13,15 +13,15 @@ import { createPageTraffic } from './page-traffic';
 type Around = {
   window: () => PlatformWindow;
   host: Host;
-  /** Behind the page's own colours, as 0xRRGGBB. */
+  /** The colour behind the page, as 0xRRGGBB. */
   background: () => number;
-  /** Whether the page hears of the pointer only by us. */
+  /** Whether the page gets the pointer only from us. */
   isClickThrough: () => boolean;
   onDrawn(): void;
   onCrash(): void;
 };
 
-/** The page in a window, and everything that the two have to do with each other. */
+/** Creates the page of a window and connects the two. */
 export function createWindowPage(parts: WindowParts, wanted: WindowOptions, { window, host, ...around }: Around) {
   const { displays, hosts, storage, log } = parts;
   const { bridge = 'none', transparent = false, frameless = false } = wanted;
@@ -72,7 +72,7 @@ export function createWindowPage(parts: WindowParts, wanted: WindowOptions, { wi
       })
     : null;
 
-  /** Runs in the page before its own code. */
+  /** Returns the script that runs in the page before its own code. */
   async function script(): Promise<string> {
     const { e2eRecording, bridgeScript } = parts;
     const { scale } = displays;
@@ -88,7 +88,7 @@ export function createWindowPage(parts: WindowParts, wanted: WindowOptions, { wi
     }`;
   }
 
-  /** Light or dark, and what is seen behind the page's own colours. */
+  /** Sets the page's light or dark theme, and the colour behind it. */
   function paint() {
     const theme = parts.theme();
     const features = [{ name: 'prefers-color-scheme', value: theme === 'system' ? '' : theme }];
@@ -98,7 +98,10 @@ export function createWindowPage(parts: WindowParts, wanted: WindowOptions, { wi
     page.quietly('Emulation.setDefaultBackgroundColorOverride', { color });
   }
 
-  /** A page hears later than its window that it has another size, and until then tells of places that lie elsewhere. */
+  /**
+   * Whether a page reports its shape for the current size of the window. After a change of size, the page first reports
+   * old positions, because it hears of the change later than its window.
+   */
   function isOfThisSize({ width, height, pixels }: PageSize): boolean {
     const now = host.bounds();
     // Where a point isn't a whole number of pixels, as at 125 %, the browser makes a page up to two points larger.
@@ -108,7 +111,7 @@ export function createWindowPage(parts: WindowParts, wanted: WindowOptions, { wi
   async function beginCapture(): Promise<Granted | null> {
     const granted = (await capture?.begin()) ?? null;
     const pid = page.current()?.browserPid;
-    // Else the desktop asks whether Chromium may share the screen.
+    // Otherwise the desktop would ask whether Chromium may share the screen.
     if (granted?.desktopAsks && pid) await parts.nameProcess(pid);
     return granted;
   }
@@ -140,7 +143,7 @@ export function createWindowPage(parts: WindowParts, wanted: WindowOptions, { wi
   }
 
   return {
-    /** Its storage is that of the shared browser. */
+    /** Whether the page uses the storage of the shared browser. */
     isShared: !alone,
     loaded: page.loaded,
     evaluate: page.evaluate,
@@ -148,9 +151,9 @@ export function createWindowPage(parts: WindowParts, wanted: WindowOptions, { wi
     paint,
     send: (channel: string, values: unknown[]) => line.send({ kind: 'event', channel, values }),
     givePointer: (input: PointerInput) => void givePointer(input),
-    /** The window begins or ends to let clicks through. */
+    /** Called when the window starts or stops letting clicks through. */
     pointerChanged: () => follower?.tellAgain(),
-    /** Whether the program says what is seen of a see-through page, in place of the page. */
+    /** Sets whether the program decides which parts of a transparent page are visible, instead of the page. */
     setShapeIsGiven(given: boolean) {
       shapeIsGiven = given;
     },
@@ -163,7 +166,7 @@ export function createWindowPage(parts: WindowParts, wanted: WindowOptions, { wi
   };
 }
 
-/** The browser leaves its zoom out where it tells a page the pointer's place on the screen. */
+/** Returns a script that corrects the pointer's position on the screen, where the browser ignores its own zoom. */
 function countByZoom(zoom: number): string {
   if (zoom === 1) return '';
   return `for (const name of ['screenX', 'screenY']) {

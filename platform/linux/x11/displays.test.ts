@@ -10,7 +10,7 @@ beforeAll(async () => {
 });
 afterAll(() => display.close());
 
-test('displays follow the desktop: two of them, their names and the pointer', async () => {
+test('follows changes of the displays, and the pointer', async () => {
   const link = createXLink();
   const displays = await createDisplays(link, {});
   expect(displays.all()).toHaveLength(1);
@@ -32,8 +32,8 @@ test('displays follow the desktop: two of them, their names and the pointer', as
   link.close();
 });
 
-test('a new X server, which GNOME tells the right scale a moment later, has it from the beginning', async () => {
-  // With settings, and no list of windows yet.
+test('waits for the scale that GNOME sets on a new X server a moment after its start', async () => {
+  // A new server has settings, but no list of windows yet.
   const fresh = await openTestDisplay({ windowManager: false });
   const tell = (dots: number) => execFileSync('xrdb', ['-nocpp', '-merge'], { input: `Xft.dpi: ${dots}\n` });
   tell(96);
@@ -53,6 +53,6 @@ test.each([
   ['Xft.dpi:\t144', {}, 1.5],
   ['Xft.dpi:\t72', {}, 1],
   ['Xft.dpi:\t96', { GDK_SCALE: '2' }, 2],
-])('a desktop with %j and %j has %d pixels for a point', (resources, environment, scale) => {
+])('with the resources %j and the environment %j, the scale is %d', (resources, environment, scale) => {
   expect(scaleOf(resources, environment)).toBe(scale);
 });

@@ -5,14 +5,15 @@ import { atom, reply } from './x-link';
 import { readProperty, wordsOf } from './x-properties';
 
 /**
- * What the desktop's panels leave free of each monitor. `_NET_WORKAREA` is one rectangle for all monitors together: KDE
- * leaves the panel of a small one out of it, and Xfce takes its height from the large one as well.
+ * Returns which part of each monitor the desktop's panels leave free. `_NET_WORKAREA` isn't enough for several
+ * monitors, because it is a single rectangle for all of them. KDE ignores the panel of a small monitor there, and Xfce
+ * subtracts its height from the large monitor as well.
  */
 export async function readWorkAreas(X: XClient, root: number, monitors: Rectangle[]): Promise<Rectangle[]> {
   const read = async (window: number, name: string) => wordsOf(await readProperty(X, window, await atom(X, name)));
   const screen = await reply<Size>((answered) => X.GetGeometry(root, answered));
   if (monitors.length > 1) {
-    // Of GNOME and its relatives, whose panels need not be windows.
+    // Set by GNOME and related desktops, whose panels don't have to be windows.
     const own = rectanglesIn(await read(root, '_GTK_WORKAREAS_D0'));
     if (own.length > 0) return monitors.map((monitor) => within(monitor, own));
 
@@ -28,8 +29,9 @@ export async function readWorkAreas(X: XClient, root: number, monitors: Rectangl
 }
 
 /**
- * After a new scale in Wayland, KDE goes on telling the work area and the size of the desktop in pixels of the one before.
- * Once a panel changes, the area alone is right again: of both readings, the larger one that fits on the screen.
+ * Corrects a work area from KDE. After the scale has changed in Wayland, KDE keeps reporting the work area and the size
+ * of the desktop in pixels of the old scale. As soon as a panel changes, the work area is right again, but the desktop's
+ * size isn't. So this returns the larger of both readings that fits on the screen.
  */
 export function inPixels({ x, y, width, height }: Rectangle, screen: Size, desktopWidth = screen.width): Rectangle {
   const [largest] = [1, screen.width / desktopWidth]
@@ -37,7 +39,7 @@ export function inPixels({ x, y, width, height }: Rectangle, screen: Size, deskt
       const times = (length: number) => Math.round(length * factor);
       return { x: times(x), y: times(y), width: times(width), height: times(height) };
     })
-    // Half a pixel more is rounded up.
+    // Allows for rounding.
     .filter((area) => area.width <= screen.width + 1 && area.height <= screen.height + 1)
     .sort((one, other) => other.width - one.width);
   return largest ?? { x, y, width, height };
@@ -52,11 +54,14 @@ function rectanglesIn(words: number[]): Rectangle[] {
   return found;
 }
 
-/** Areas that have nothing in common with it belong to other monitors. */
+/** Cuts a monitor to these areas. An area that doesn't overlap with the monitor belongs to another one. */
 const within = (monitor: Rectangle, areas: Rectangle[]) =>
   areas.reduce((free, area) => overlap(free, area) ?? free, monitor);
 
-/** A panel belongs to the monitors that it covers in part. It also counts what lies between it and its edge. */
+/**
+ * Returns a monitor without its panels. A panel belongs to all monitors that it overlaps with. Its size includes the
+ * space between the panel and the edge of the whole screen.
+ */
 export function withoutPanels(monitor: Rectangle, struts: number[][], screen: Size): Rectangle {
   const strips = struts.flatMap((strut) => stripsOf(strut, screen));
   return within(
@@ -65,7 +70,10 @@ export function withoutPanels(monitor: Rectangle, struts: number[][], screen: Si
   );
 }
 
-/** How far it reaches from the left, right, upper and lower edge of the whole screen, and from where to where there. */
+/**
+ * Converts the values of a panel to rectangles. They say how far it reaches from the left, right, upper and lower edge
+ * of the whole screen, and where it begins and ends along each edge.
+ */
 function stripsOf(strut: number[], { width, height }: Size) {
   const [left = 0, right = 0, top = 0, bottom = 0, ...ranges] = strut;
   const [leftFrom = 0, leftTo = 0, rightFrom = 0, rightTo = 0, topFrom = 0, topTo = 0, bottomFrom = 0, bottomTo = 0] =

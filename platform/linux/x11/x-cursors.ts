@@ -6,7 +6,7 @@ const GLYPHS: Record<string, number> = { default: 68, crosshair: 34, pointer: 60
 const BLACK = { R: 0, G: 0, B: 0 };
 const WHITE = { R: 0xffff, G: 0xffff, B: 0xffff };
 
-/** The cursor for a name of CSS, made when it is first needed. */
+/** Returns a function that finds the cursor for a CSS name. Each cursor is created when it is first needed. */
 export function createCursors(X: XClient) {
   const cursors = new Map<number, number>();
   let font = 0;

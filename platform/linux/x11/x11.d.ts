@@ -7,7 +7,7 @@ declare module 'x11' {
   type Reply<Value> = (error: Error | null | undefined, value: Value) => unknown;
   type Done = (error?: Error | null) => unknown;
 
-  /** The fields of all events together; each event has those that belong to it. A mouse button is its `keycode`. */
+  /** The fields of all events together. Each event has only some of them. A mouse button is in `keycode`. */
   export type XEvent = {
     type: number;
     name: string;
@@ -64,7 +64,7 @@ declare module 'x11' {
     min_keycode: number;
     max_keycode: number;
     max_request_length: number;
-    /** All ids that this connection gives out are the first one with some of these bits set. */
+    /** The IDs of this connection consist of `resource_base` and some of the bits of `resource_mask`. */
     resource_base: number;
     resource_mask: number;
   };
