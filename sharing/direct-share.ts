@@ -13,27 +13,30 @@ type Outside = {
   notConnected: () => UserError;
 };
 
-/** What a chat gets of a recording. */
+/** A recording on its way to a chat. */
 export type OutgoingVideo = {
   file: PlainCopy;
   fileName: string;
   title: string;
   signal: AbortSignal;
-  /** The last moment at which the user can change their mind. */
+  /** Must be called right before sending. Throws if the user has cancelled, or if another account is in use. */
   beforeSending: () => void;
 };
 
 type Share<Sent> = {
   recordingId: string;
   signal: AbortSignal;
-  /** Refuses what a chat doesn't take, before it is copied: of the largest files, that takes minutes. */
+  /**
+   * Throws if the chat doesn't accept files of this size. Called before the recording is copied, which takes minutes
+   * for the largest files.
+   */
   requireFits?: (bytes: number) => void;
   send: (video: OutgoingVideo) => Promise<Sent>;
   /** Keeps in the user's library with whom the recording was shared. */
   remember: (sent: Sent, began: LibraryContext) => Promise<void>;
 };
 
-/** For a message whose answer never came: whoever just tries again can send it twice. */
+/** For a message that got no answer. It may have arrived, and simply trying again could send it twice. */
 export const maybeSent = (service: string, cause: unknown) =>
   userError(
     'MAYBE_SENT',
@@ -41,7 +44,7 @@ export const maybeSent = (service: string, cause: unknown) =>
     cause,
   );
 
-/** Sends a recording from one user to another, as long as the user who wanted it is the one in use. */
+/** Sends a recording from the user to another person, as long as the account that asked for it is in use. */
 export function createDirectShare({ recordings, settings, libraryContext, notConnected }: Outside) {
   return async function share<Sent>({ recordingId, signal, requireFits, send, remember }: Share<Sent>): Promise<Sent> {
     const began = libraryContext();
@@ -55,12 +58,12 @@ export function createDirectShare({ recordings, settings, libraryContext, notCon
     };
 
     return withPlainCopy(place, row, signal, async (file) => {
-      // Copying takes its time, and another account has its own people in the chat.
+      // Copying takes time, and another account with other people in the chat may be in use by now.
       beforeSending();
       const title = row.title ?? '';
       const fileName = fileNameFor(title, file.extension);
       const sent = await send({ file, fileName, title, signal, beforeSending });
-      // The message is out, but it is nothing that another account should remember.
+      // The message has been sent, but another account must not remember it.
       if (stillBound(libraryContext, began)) await remember(sent, began);
       return sent;
     });

@@ -1,14 +1,14 @@
 import type { Catalogue, CatalogueRow, CatalogueStatement } from '../library/catalogue/catalogue';
 import { isShareId, SHARE_RETENTION_DAYS, shareExpiresAt, shareKeyOwnedBy } from './share-options';
 
-/** What the catalogue keeps of an online link, and the side file of its film. */
+/** What the catalogue and the film's side file store about an online link. */
 export type LinkRow = Record<
   'id' | 'recording_id' | 'created_at' | 'expires_at' | 'video_key' | 'transcript_key',
   string | null
 > &
   Record<'admin_share_id' | 'watch_url' | 'access' | 'viewer_emails' | 'storage_source', string | null> & {
     retention_days: number | null;
-    /** Of a file in the user's own bucket: signed here, and good for a week at most. */
+    /** The address of a file in the user's own bucket. It is signed on this computer, and valid for a week at most. */
     file_url: string | null;
   };
 
@@ -28,7 +28,7 @@ const COLUMNS = [
   'file_url',
 ] as const;
 
-/** The newest first. */
+/** Returns the links of a recording, the newest first. */
 export const linksOf = (catalogue: Pick<Catalogue, 'all'>, recordingId: string) =>
   catalogue.all<LinkRow & CatalogueRow>('SELECT * FROM share_links WHERE recording_id = ? ORDER BY created_at DESC', [
     recordingId,
@@ -39,10 +39,16 @@ export const insertLink = (link: LinkRow): CatalogueStatement => [
   COLUMNS.map((column) => link[column]),
 ];
 
-/** For the side file, which other programs read as well: whoever has the address of a file gets that file. */
+/**
+ * Returns the part of a link for the side file. Other programs can read that file, and anybody with the film's address
+ * could get the film.
+ */
 export const linkBeside = ({ file_url: _, ...link }: LinkRow) => link;
 
-/** From a side file, which anybody can have written: what it names online is deleted with the film. */
+/**
+ * Reads a link from a side file. Any program could have written it, and the files that it names online are deleted with
+ * the film, so they have to be in the user's own folder.
+ */
 export function readLink(given: unknown, userId: string): LinkRow | null {
   if (typeof given !== 'object' || given === null) return null;
   const fields = given as Partial<Record<string, unknown>>;
@@ -53,7 +59,9 @@ export function readLink(given: unknown, userId: string): LinkRow | null {
   return { ...link, video_key: ownKey(link.video_key), transcript_key: ownKey(link.transcript_key) };
 }
 
-/** Earlier versions noted no more than this of a link. The address ends in the id of the page. */
+/**
+ * Rebuilds a link from a share, because earlier versions stored nothing else. The address ends with the id of the page.
+ */
 export const linkOfShare = (share: {
   id: string;
   recording_id: string;
@@ -63,7 +71,7 @@ export const linkOfShare = (share: {
   id: share.id,
   recording_id: share.recording_id,
   created_at: share.shared_at,
-  // It may be online for that long.
+  // It may be online for the longest time that can be chosen.
   expires_at: shareExpiresAt(Math.max(...SHARE_RETENTION_DAYS), Date.parse(share.shared_at) || 0),
   admin_share_id: share.share_url?.split('/').at(-1),
   watch_url: share.share_url,

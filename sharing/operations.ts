@@ -10,15 +10,15 @@ import type { TeamsIdentity, TeamsStatus } from './teams/teams-connection';
 import type { WhatsAppShare, WhatsAppShareResult, WhatsAppStatus } from './whatsapp/whatsapp';
 
 export const sharingOperations = {
-  /** The recordings that are on their way to somebody go no further. */
+  /** Stops all recordings that are on their way to somebody. */
   cancelShares: request<[], boolean>('cancel-shares'),
   createShareLinks: request<[recordingId: string, consent: ShareConsent], ShareLinkView>('create-share-links'),
   listShareLinks: request<[recordingId: string], ShareLinkView[]>('list-share-links'),
   phoneSyncStatus: request<[], PhoneReceiverStatus>('phone-sync-status'),
   revokeShareLinks: request<[recordingId: string], RevokedLinks>('revoke-share-links'),
-  /** Answers the name of the film in the user's Videos folder. */
+  /** Returns the name of the film in the user's Videos folder. */
   saveFile: request<[recordingId: string], string>('save-file'),
-  /** Afterwards the program starts anew, unless the user is in the middle of something. */
+  /** The program restarts afterwards, unless the user is in the middle of something. */
   slackConnect: request<[pastedAddress?: string, isInTheMiddle?: boolean], SlackIdentity>('slack-connect'),
   slackContacts: request<[query: string], ShareContact[]>('slack-contacts'),
   slackDisconnect: request<[], boolean>('slack-disconnect'),
@@ -29,11 +29,11 @@ export const sharingOperations = {
   teamsDisconnect: request<[], boolean>('teams-disconnect'),
   teamsShare: request<[share: DirectShare], TeamsShareResult>('teams-share'),
   teamsStatus: request<[], TeamsStatus>('teams-status'),
-  /** Puts one more part of the recording that was shared last on the clipboard; the first one is 1. */
+  /** Copies one part of the recording that was shared last to the clipboard. The first part is 1. */
   whatsappCopyPart: request<[part: number], true>('whatsapp-copy-part'),
   whatsappShare: request<[share: WhatsAppShare], WhatsAppShareResult>('whatsapp-share'),
   onPhoneSyncStatus: subscription<[status: PhoneReceiverStatus]>('phone-sync-status'),
 
-  // From outside.
+  // From outside, as `app/operations.ts` explains.
   whatsappStatus: request<[], WhatsAppStatus>('whatsapp-status'),
 };

@@ -18,14 +18,14 @@ type Outside = {
   recordings: Pick<Recordings, 'recordingRowById' | 'rowToShare'>;
   findMeeting: (id: string) => Promise<MeetingView | null>;
   underWay: SharesUnderWay;
-  /** Where the user keeps films. */
+  /** The folder in which the user keeps films. */
   folder: () => string;
   revealFile: (path: string) => Promise<void>;
 };
 
 /**
- * What lies in the library is encrypted. This gives the user a film or a sound that every program plays, and shows where
- * it is.
+ * The files in the library are encrypted. This saves a film or a sound that every program can play, and shows the user
+ * where it is.
  */
 export function createPlainFiles(parts: Outside) {
   const { settings, libraryContext, recordings, underWay } = parts;
@@ -39,16 +39,16 @@ export function createPlainFiles(parts: Outside) {
       requireBound(libraryContext, began);
       const named = join(parts.folder(), baseNameFor(row));
       let saved = named + extension;
-      // Something else of that name stays; the same film is not there twice.
+      // Another file with this name stays. If it has the same size, it is taken for the same film.
       const isTaken = () => (statOf(saved)?.size ?? size) !== size;
       for (let extra = 2; isTaken(); extra += 1) saved = `${named}-${extra}${extension}`;
       ensureLocal(saved);
       const isNew = !statOf(saved);
       await moveOver(path, saved);
-      // To another disk that takes a while, and the user can have changed their mind.
+      // Moving a file to another disk takes a while, and the user may have cancelled meanwhile.
       if (signal.aborted && isNew) await rm(saved);
       signal.throwIfAborted();
-      // Some desktops have nothing that shows files.
+      // Some desktops have no program that shows files.
       await parts.revealFile(saved).catch((error) => console.warn('tavlo: the saved film', error));
       return basename(saved);
     };

@@ -1,4 +1,4 @@
-/** Whether media may go to or come from there: never in the clear, but on this computer. */
+/** Whether media may be sent to or loaded from an address. It has to be encrypted, except on this computer. */
 export function isSecureAddress(address: unknown): address is string {
   if (typeof address !== 'string' || !URL.canParse(address)) return false;
   const { protocol, hostname } = new URL(address);

@@ -1,13 +1,13 @@
-/** Somebody whom a recording can be sent to, as Slack or Microsoft knows them. */
+/** A person to whom a recording can be sent, as Slack or Microsoft knows them. */
 export type ShareContact = {
   id: string;
   realName: string;
   displayName: string;
   email: string;
-  /** What they do. */
+  /** Their job title. */
   title: string;
   avatar: string;
 };
 
-/** What a window asks for when a recording goes to somebody. */
+/** What a window sends to share a recording with a person. */
 export type DirectShare = { recordingId: string; userId: string; userName?: string; userEmail?: string; note?: string };

@@ -32,7 +32,7 @@ afterAll(async () => {
 
 const names = async (id: string) => (await ledger.sharedWithFor(id)).map(({ name, via }) => `${name} (${via})`);
 
-test('sharing again with the same person changes nothing, and the list lies beside the film', async () => {
+test('sharing again with the same person changes nothing, and the list is also beside the film', async () => {
   const omar = { name: 'Omar', recipientId: 'U1' };
   const first = await ledger.rememberRecordingShare(library.libraryContext(), 'one', { ...omar, channel: 'slack' });
   await Promise.all([
@@ -47,7 +47,7 @@ test('sharing again with the same person changes nothing, and the list lies besi
   await expect(byPigeon).rejects.toThrow('Share needs');
 });
 
-test('a list that came with a copied film is that film’s own, and older notes are found without a question for each', async () => {
+test('a list that was copied with a film belongs to the copy, and older entries need few queries', async () => {
   copyFileSync(join(videos, 'one.mp4.shares.json'), join(videos, 'copy.mp4.shares.json'));
   await library.catalogue.run(
     "INSERT INTO slack_shares (id, recording_id, slack_user_id, shared_at) VALUES ('s1', 'old', 'U2', '2025-01-01')",
@@ -62,7 +62,7 @@ test('a list that came with a copied film is that film’s own, and older notes 
   expect(await names('alone')).toEqual([]);
 });
 
-test('a new catalogue gets the lists back that lie beside the films, also when a film is shared at once', async () => {
+test('a new catalogue gets the lists that are beside the films, even if one is shared right away', async () => {
   for (const name of ['listed', 'shared']) {
     writeFileSync(join(videos, `${name}.mp4`), 'film');
     const shares = [{ channel: 'slack', name: 'Noa', shared_at: '2026-01-01' }];
@@ -79,7 +79,7 @@ test('a new catalogue gets the lists back that lie beside the films, also when a
   ]);
 });
 
-test('a library full of shares is in a new catalogue after a few writes, and each recording with all of its own', async () => {
+test('a new catalogue gets all shares of a library in a few writes, each recording with all of its own', async () => {
   const listed = Array.from({ length: 150 }, (_, index) => ({
     id: `many-${index}`,
     video_path: join(videos, `many-${index}.mp4`),

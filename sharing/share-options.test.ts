@@ -1,14 +1,14 @@
 import { expect, test } from 'vitest';
 import { normalizeViewerEmails, parseShareOptions, shareKeyOwnedBy, shareVideoKey } from './share-options';
 
-test('without choices a link is for everybody who has it, for a week, with the transcript', () => {
+test('by default, a link is for everybody who has it, for a week, with the transcript', () => {
   const usual = { includeTranscript: true, retentionDays: 7, access: 'view', viewerEmails: [], visibility: 'unlisted' };
   expect(parseShareOptions({ confirmed: true })).toEqual(usual);
   expect(parseShareOptions({ retentionDays: 14, viewerEmails: 'nobody' })).toEqual(usual);
   expect(parseShareOptions({ retentionDays: '90' }).retentionDays).toBe(90);
 });
 
-test('people are named by their addresses, each once and at most twenty', () => {
+test('accepts up to twenty people, each by an e-mail address and only once', () => {
   const options = { access: 'users', viewerEmails: 'Ann@a.example, ann@A.example;bo@b.example' };
   expect(parseShareOptions(options)).toMatchObject({
     viewerEmails: ['ann@a.example', 'bo@b.example'],
@@ -29,7 +29,7 @@ test.each([
   ['orgs/studio_7/u/ann/shares/1/video.mp4', false],
   ['orgs/studio-7/u/bob/u/ann/shares/1', false],
   ['users\\ann\\shares\\1', false],
-])('the place %s is Ann’s: %s', (key, isHers) => {
+])('tells whether the key %s belongs to Ann: %s', (key, isHers) => {
   expect(shareKeyOwnedBy('ann', key)).toBe(isHers);
 });
 

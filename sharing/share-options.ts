@@ -1,6 +1,9 @@
 import { userError } from '../core/user-error';
 
-/** What the user chooses for a link, and where its files lie. Pure: one definition for dialog and link alike. */
+/**
+ * What the user chooses for a link, and where its files are. Both the dialog and the main process use this file, so it
+ * runs without Node.
+ */
 
 export const SHARE_RETENTION_DAYS = [1, 7, 30, 90] as const;
 type RetentionDays = (typeof SHARE_RETENTION_DAYS)[number];
@@ -17,7 +20,7 @@ export type ShareOptions = {
   visibility: 'unlisted' | 'private';
 };
 
-/** As the dialog sends it. */
+/** The choices as the dialog sends them. */
 export type ShareConsent = {
   confirmed?: boolean;
   includeTranscript?: boolean;
@@ -74,7 +77,7 @@ export function shareVideoKey(userId: string, recordingId: string, extension: st
 export const shareTranscriptKey = (userId: string, recordingId: string) =>
   `${shareFolder(userId, recordingId)}/transcript.txt`;
 
-/** Whether a key that the account service has handed out lies where this user's shares belong. */
+/** Whether a key from the account service is in the folder for this user's shares. */
 export function shareKeyOwnedBy(userId: string, key: string): boolean {
   if (!isShareId(userId)) throw userError('INVALID_USER_ID', 'Invalid user id.');
   if (!key || key.includes('..') || key.includes('\\')) return false;

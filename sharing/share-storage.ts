@@ -15,25 +15,28 @@ import {
 import { isSecureAddress } from './secure-address';
 import { isShareId, shareKeyOwnedBy, shareTranscriptKey, shareVideoKey, userS3Configured } from './share-options';
 
-/** Of a recording's id, beside the digest: a share id has 80 characters at most. */
+/** How much of a recording's id fits beside the hash, because a share id has at most 80 characters. */
 const LONGEST_NAMED = 71;
 
-/** What goes online for one link. */
+/** What is uploaded for one link. */
 type SharedFiles = { video: UploadBody | null; transcript: string };
 export type ShareKeys = { videoKey: string | null; transcriptKey: string | null };
 
-/** A place for the files of one link. It knows what it has begun to store, so that all of that can go again. */
+/** A place for the files of one link. It remembers what it has begun to store, so that all of it can be deleted. */
 export type ShareStorage = {
   source: 'user' | 'global';
-  /** Whether only the user can delete there. */
+  /** Whether only the user can delete files there. */
   isOwn: boolean;
   upload: (files: SharedFiles, signal?: AbortSignal) => Promise<ShareKeys>;
   discard: () => Promise<void>;
-  /** An address that reads an object, for a place that needs one signed here. */
+  /** Returns an address from which an object can be read, if it has to be signed on this computer. */
   readUrl?: (key: string, lifetimeSeconds: number) => Promise<string>;
 };
 
-/** Some ids have characters that a key can't. Two ids never come to the same one, nor two places of one recording. */
+/**
+ * Makes the id for an object key, because some recordings have characters in their id that a key can't have. Each
+ * recording, and each of its places, gets a different one.
+ */
 function keyId(recordingId: string, place: number): string {
   if (place === 1 && isShareId(recordingId)) return recordingId;
   const named = place === 1 ? recordingId : `${recordingId} ${place}`;
@@ -43,7 +46,10 @@ function keyId(recordingId: string, place: number): string {
   return made;
 }
 
-/** The first place that no earlier link has. What a killed upload has left in one is written over by the next. */
+/**
+ * Returns the id of the first place that no earlier link uses. Files that an interrupted upload has left there are
+ * overwritten.
+ */
 function freeKeyId(recordingId: string, taken: string[]): string {
   for (let place = 1; ; place += 1) {
     const id = keyId(recordingId, place);
@@ -53,19 +59,19 @@ function freeKeyId(recordingId: string, taken: string[]): string {
 
 const ignored = () => {};
 
-/** Storages have no common word for it. */
+/** Storages have no common error code for this. */
 const isFull = ({ name, message }: Error) => /quota|storage ?full|\(507\)/i.test(`${name} ${message}`);
 
 type Shared = {
   recordingId: string;
   userId: string;
-  /** Of the film or sound; empty for a transcript alone. */
+  /** The extension of the film or sound. Empty if only a transcript is shared. */
   extension: string;
-  /** The recording's links so far, which stay until the new one is there. */
+  /** The links that the recording already has. They stay until the new one works. */
   earlier: { keys: string[]; end: () => Promise<unknown> };
 };
 
-/** The user's own bucket, or the workspace's. */
+/** Stores files in the user's own bucket, or in the workspace's. */
 function bucketStorage(settings: Settings, { recordingId, userId, extension, earlier }: Shared): ShareStorage {
   const orgId = usesWorkspacePresign(settings) ? settings.activeWorkspaceOrgId : '';
   const id = freeKeyId(recordingId, earlier.keys);
@@ -88,7 +94,8 @@ function bucketStorage(settings: Settings, { recordingId, userId, extension, ear
       };
     },
     async discard() {
-      // In a workspace's bucket only its service can delete, and that one never heard of these files.
+      // In a workspace's bucket, only the service can delete, and it doesn't know these files. So they are replaced by
+      // empty ones.
       const remove = (key: string) => (orgId ? putObject(settings, key, '') : removeOnlineKey(settings, key));
       for (const key of begun) await remove(key).catch(ignored);
     },
@@ -96,7 +103,7 @@ function bucketStorage(settings: Settings, { recordingId, userId, extension, ear
   };
 }
 
-/** The maker's, for those who have no bucket. */
+/** Stores files with the maker of the program, for users without a bucket. */
 function hostedStorage(account: Account, { recordingId, userId, extension, earlier }: Shared): ShareStorage {
   let keys: string[] = [];
   type Slot = { key?: string; address?: string; signal?: AbortSignal };
@@ -119,7 +126,8 @@ function hostedStorage(account: Account, { recordingId, userId, extension, earli
         includeTranscript: transcript !== '',
       });
       const given = [slot.videoKey, slot.transcriptKey].filter((key): key is string => Boolean(key));
-      // A service that has one place for each recording would take the new files away with the earlier link.
+      // If the service has only one place for each recording, revoking the earlier link afterwards would delete the new
+      // files.
       if (given.some((key) => earlier.keys.includes(key))) await earlier.end();
       keys = given;
       const forVideo = { key: slot.videoKey, address: slot.videoUploadUrl, signal };
@@ -135,7 +143,7 @@ function hostedStorage(account: Account, { recordingId, userId, extension, earli
   };
 }
 
-/** Refuses at once what a place does not take. */
+/** Chooses the place for the files of a link. Throws right away if it can't take them. */
 export function chooseShareStorage(settings: Settings, account: Account, shared: Shared): ShareStorage {
   const hasBucket = userS3Configured(settings) || usesWorkspacePresign(settings);
   const storage = hasBucket ? bucketStorage(settings, shared) : hostedStorage(account, shared);
@@ -143,7 +151,7 @@ export function chooseShareStorage(settings: Settings, account: Account, shared:
     ...storage,
     upload: (files, signal) =>
       storage.upload(files, signal).catch(async (error) => {
-        // Where there is no room for both, the earlier one makes way.
+        // If there isn't enough space for both, the earlier link has to go first.
         if (!shared.earlier.keys.length || !isFull(error)) throw error;
         await storage.discard();
         await shared.earlier.end();

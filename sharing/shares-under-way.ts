@@ -2,16 +2,16 @@ import type { LostAtEnd } from '../core/lost-at-end';
 import { told } from '../core/told-failures';
 import { userError } from '../core/user-error';
 
-/** Once the user has cancelled, a share may still end by itself, as it will; then nobody waits for it any more. */
+/** How long a share may take to end after the user has cancelled it. Then nobody waits for it any more. */
 const ENDS_WITHIN_MS = 1_000;
 
 export type SharesUnderWay = ReturnType<typeof createSharesUnderWay>;
 
-/** The recordings that are on their way to somebody now. */
+/** The recordings that are being sent to somebody now. */
 export function createSharesUnderWay(lostAtEnd: LostAtEnd) {
   const running = new Map<Promise<unknown>, AbortController>();
   return {
-    /** The signal says that the user wants it no longer; what has been sent by then stays sent. */
+    /** Runs a share. The signal is aborted when the user cancels, but what was sent before stays sent. */
     run<Result>(share: (signal: AbortSignal) => Promise<Result>): Promise<Result> {
       const stop = new AbortController();
       const { signal } = stop;
@@ -29,7 +29,7 @@ export function createSharesUnderWay(lostAtEnd: LostAtEnd) {
       for (const stop of running.values()) stop.abort(userError(...told.shareCancelled));
     },
 
-    /** Settles once everything has arrived, or failed, that is on its way now. */
+    /** Resolves when everything that is being sent now has arrived or failed. */
     whenOver: () => Promise.allSettled(running.keys()),
   };
 }

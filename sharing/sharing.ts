@@ -22,7 +22,7 @@ import { createTeams, type TeamsParts } from './teams/teams';
 import { createWhatsApp } from './whatsapp/whatsapp';
 import { createWhatsAppApp, thisComputer } from './whatsapp/whatsapp-app';
 
-/** What each of the ways gets of the others. */
+/** What `createSharing` itself gives to each way of sharing. */
 type Joined = 'recordings' | 'ledger' | 'underWay' | 'restartIfQuiet' | 'openInBrowser' | 'port';
 
 type SharingParts = Omit<SlackParts & TeamsParts, Joined> & {
@@ -36,13 +36,13 @@ type SharingParts = Omit<SlackParts & TeamsParts, Joined> & {
   catalogue: Catalogue;
   library: Library;
   findMeeting: (id: string) => Promise<MeetingView | null>;
-  /** Settle when no capture is live or being stored, and no meeting is being finished. */
+  /** These resolve when no capture is running or being stored, and no meeting is being processed. */
   whenCapturesSettled: () => Promise<unknown>;
   whenMeetingsProcessed: () => Promise<unknown>;
   restart: () => void;
 };
 
-/** All the ways in which recordings reach other people, joined. */
+/** Joins all the ways in which recordings are sent to other people. */
 export function createSharing(parts: SharingParts) {
   const { settings, account, libraryContext, catalogue, library, findMeeting, platform, lostAtEnd } = parts;
   const openInBrowser = platform.openers.openAddress;
@@ -61,9 +61,12 @@ export function createSharing(parts: SharingParts) {
     leftPagesFile: join(parts.userData, 'pages-to-take-back.json'),
   });
 
-  /** Now or never: later the user would be in the middle of something else, and what is connected works as well. */
+  /**
+   * Restarts only if nothing is under way right now. Later the user could be in the middle of something, and the new
+   * connection also works without a restart.
+   */
   async function restartIfQuiet() {
-    // The window gets its answer first.
+    // Let the window get its answer first.
     await nextTurn();
     const waits = [parts.whenCapturesSettled, parts.whenMeetingsProcessed, underWay.whenOver, lostAtEnd.whenOver];
     if (await isQuiet(waits)) parts.restart();
@@ -98,16 +101,19 @@ export function createSharing(parts: SharingParts) {
 
   return {
     slack,
-    /** Another account is in use: nobody waits any more for what the former one has begun in the browser. */
+    /**
+     * Called when another account comes into use. Stops waiting for the sign-ins that the former account has begun in
+     * the browser.
+     */
     async cancelSignIns() {
       slack.signIn.cancel();
       await teams.cancelSignIn();
     },
-    /** With whom recordings were shared. */
+    /** Knows with whom recordings were shared. */
     ledger,
     revokeShareLinksFor: links.revokeShareLinksFor,
     revokeBeforeDeletion: links.revokeBeforeDeletion,
-    /** With the library of an account open. */
+    /** Called when the library of an account has been opened. */
     libraryOpened: () => inBackground('tavlo: share links', links.keepRevoking),
 
     requests: {

@@ -1,7 +1,10 @@
 import { createSocket, type Socket } from 'node:dgram';
 import { hostname, networkInterfaces } from 'node:os';
 
-/** How a phone on the same network finds this computer: twice a second's news, by multicast DNS and by broadcast. */
+/**
+ * Lets phones on the same network find this computer. It announces itself every second, by multicast DNS and by
+ * broadcast.
+ */
 
 const SERVICE = '_tavlo-sync._tcp.local';
 const INSTANCE = `Tavlo.${SERVICE}`;
@@ -11,7 +14,7 @@ const EVERY_MS = 1000;
 const TTL_SECONDS = 120;
 const TYPE = { address: 1, pointer: 12, service: 33 };
 
-/** The addresses at which others can reach this computer, one for each network that it is in. */
+/** Returns the addresses at which other devices can reach this computer, one for each network that it is in. */
 function lanAddresses(): string[] {
   const all = Object.values(networkInterfaces()).flatMap((list) => list ?? []);
   return all.filter(({ family, internal }) => family === 'IPv4' && !internal).map(({ address }) => address);
@@ -34,7 +37,7 @@ function nameBytes(name: string): Buffer {
 }
 
 function record(owner: string, type: number, data: Buffer): Buffer {
-  // Class 1 is the internet; the lifetime takes four bytes.
+  // Class 1 is the internet. The lifetime has four bytes.
   return Buffer.concat([nameBytes(owner), uint16(type, 1, 0, TTL_SECONDS, data.length), data]);
 }
 
@@ -48,7 +51,7 @@ function multicastAnswer(host: string, address: string, port: number): Buffer {
   ]);
 }
 
-/** Starts telling where the receiver listens; the answer ends it. */
+/** Starts to announce where the receiver listens. Returns a function that stops it. */
 export function announce(desktopId: string, port: number): () => void {
   const sockets = new Map<string, [multicast: Socket, beacon: Socket]>();
   function close(host: string) {
@@ -58,14 +61,15 @@ export function announce(desktopId: string, port: number): () => void {
 
   function openSocket(host: string, ready: (socket: Socket) => void) {
     const socket = createSocket({ type: 'udp4', reuseAddr: true });
-    // Without a network there is nobody to hear it; the next second tries again.
+    // Without a network, nobody can hear this anyway. The next second tries again.
     socket.on('error', () => close(host));
-    // Else the news would take the way to the internet, and with a VPN none of it would reach the phone.
+    // Bind to the local network. Otherwise the messages would take the route to the internet, and with a VPN none of
+    // them would reach the phone.
     socket.bind(0, host, () => {
       try {
         ready(socket);
       } catch {
-        // It still reaches the nearest.
+        // Without this option, they still reach the nearest devices.
       }
     });
     return socket;
@@ -80,7 +84,7 @@ export function announce(desktopId: string, port: number): () => void {
   }
 
   function tell() {
-    // The computer may have moved to another network, and of several, the phone can be in any.
+    // The computer may have joined or left networks. The phone can be in any of them.
     const [name, hosts] = [hostname(), lanAddresses()];
     for (const host of sockets.keys()) if (!hosts.includes(host)) close(host);
     const ignored = () => {};

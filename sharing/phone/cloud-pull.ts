@@ -26,7 +26,7 @@ type PhoneLibraryItem = {
 type Outside = {
   account: Pick<Account, 'adminFetch' | 'statusSoon' | 'signedInUserId'>;
   libraryContext: () => LibraryContext;
-  /** Whether this user's library is in use. During a capture another one can have signed in. */
+  /** Whether this user's library is in use. During a capture it stays in use, even if another user signs in. */
   isBound: (userId: string) => boolean;
   imported: ImportedIds;
   phone: Pick<PhoneImport, 'phoneIdTaken' | 'importPhoneFile'>;
@@ -36,14 +36,14 @@ type Outside = {
 export function createCloudPull({ account, libraryContext, isBound, imported, phone }: Outside) {
   let isPulling = false;
   let looksAgain = false;
-  /** They come last the next time, so that one of them doesn't keep all others away. */
+  /** These come last the next time, so that one item that keeps failing doesn't block the others. */
   const failed = new Set<string>();
 
   const pathOf = (id: string, what: string) => `${LIBRARY}/${encodeURIComponent(id)}/${what}`;
   const confirm = (id: string) => account.adminFetch(pathOf(id, 'received'), { method: 'POST', body: {} });
 
   async function fetchItem(id: string, item: PhoneLibraryItem, began: LibraryContext): Promise<boolean> {
-    // It would find no place, and be fetched anew every few minutes.
+    // Otherwise there would be no place for the file, and it would be downloaded again every few minutes.
     requireLibraryFolder({ localBucket: began.folder });
     const { getUrl } = await account.adminFetch<{ getUrl?: string }>(pathOf(id, 'download'));
     if (!getUrl) return false;
@@ -92,7 +92,7 @@ export function createCloudPull({ account, libraryContext, isBound, imported, ph
   }
 
   return {
-    /** Now and every few minutes. */
+    /** Downloads new recordings now and every few minutes. */
     async keepPulling() {
       if (!looksAgain) setInterval(() => void pullPhoneLibrary(), EVERY_MS).unref();
       looksAgain = true;

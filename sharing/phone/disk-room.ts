@@ -2,10 +2,10 @@ import { freeDiskBytes } from '../../core/free-disk';
 import { userError } from '../../core/user-error';
 import { workingFolder } from '../../core/working-folder';
 
-/** Stays free whatever a phone sends: somebody may be recording onto the same disk. */
+/** What always stays free, whatever a phone sends, because somebody may be recording onto the same disk. */
 const SPARE_BYTES = 512 * 1024 * 1024;
 
-/** Fails when there is no room for so many bytes more. */
+/** Throws if there isn't enough room for this many more bytes. */
 export function requireRoom(bytes: number): void {
   const free = freeDiskBytes(workingFolder());
   if (free === null || free - bytes > SPARE_BYTES) return;

@@ -5,8 +5,8 @@ import { readJsonRecord, writeStateFileSync } from '../../core/state-file';
 export type ImportedIds = ReturnType<typeof createImportedIds>;
 
 /**
- * What has come from the phones of the account in use. Deleted here, it must not come back from the account, also not
- * where the library has gone to another computer: it takes a list of its own along.
+ * Remembers what has come from the phones of the account in use. If it was deleted here, it must not come back from the
+ * account. The library has a list of its own, so that this also holds after it was moved to another computer.
  */
 export function createImportedIds(accountHome: () => string, library: () => string) {
   const files = () =>

@@ -25,25 +25,27 @@ const IDLE_MS = 60_000;
 const CONNECTIONS_AT_MOST = 8;
 const WRONG_CODES_AT_MOST = 20;
 const PAUSE_MS = 60_000;
-/** How often the disk is looked at while a file arrives. */
+/** How many bytes may arrive before the free disk space is checked again. */
 const LOOK_EVERY_BYTES = 64 * 1024 * 1024;
 
 type Connection = { socket: Socket; isPaired: boolean };
 
 type Outside = {
-  /** Of this installation; phones know it by this. */
+  /** The id of this installation, by which phones recognise it. */
   desktopId: () => string;
-  /** The key of a paired phone. */
+  /** Returns the key of a paired phone. */
   keyOf: (deviceId: string) => Buffer | null;
   /**
-   * Asked before a file comes; the answer takes it over when it has arrived whole, with the key of a phone that has just
-   * been paired. Both fail when it can't be kept: the phone then keeps its own.
+   * Called before a file arrives. Returns a function that takes over the complete file, and the key of a phone that was
+   * just paired. Both throw if the file can't be kept, and the phone then keeps its own.
    */
   accept: () => (header: PhoneTransferHeader, path: string, newKey: Buffer | null) => Promise<unknown>;
   now?: () => number;
 };
 
-/** Receives recordings from phones on the same network. Whoever isn't paired gets nothing onto the disk. */
+/**
+ * Receives recordings from phones on the same network. From senders that aren't paired, nothing is written to the disk.
+ */
 export function createReceiver({ desktopId, keyOf, accept, now = Date.now }: Outside) {
   let server: Server | null = null;
   let code = '';
@@ -62,7 +64,7 @@ export function createReceiver({ desktopId, keyOf, accept, now = Date.now }: Out
     name: hostname(),
   });
 
-  /** The key for a transfer, or none. Guessing is ended after a few attempts. */
+  /** Returns the key for a transfer, or null. After too many wrong codes, no new phone can be paired for a while. */
   function keyFor({ code: given, deviceId }: PhoneTransferHeader): { key: Buffer; isNew: boolean } | null {
     const known = keyOf(String(deviceId ?? ''));
     const isGuessing = now() < wrong.until;
@@ -107,20 +109,20 @@ export function createReceiver({ desktopId, keyOf, accept, now = Date.now }: Out
         const isWhole = await framed.take(async (piece) => {
           await file.writeFile(unpacker.add(piece));
           unlooked += piece.length;
-          // Others write as well, and who sends is certain only at the end.
+          // Check again, because others write to this disk too, and only the end of the file proves who sends it.
           if (unlooked > LOOK_EVERY_BYTES) requireRoom(0);
           unlooked %= LOOK_EVERY_BYTES;
         });
         if (!isWhole) return reply({ ok: false, error: 'truncated' });
         await file.writeFile(unpacker.end());
-        // The phone may delete its own as soon as it hears that we have it.
+        // As soon as we confirm the file, the phone may delete its own.
         await file.sync();
       } finally {
         await file.close();
       }
       const header = parseHeader(line);
       if (!header) return reply({ ok: false, error: 'bad header' });
-      // The phone is silent while its recording is stored, and a long one takes minutes.
+      // The phone sends nothing while its recording is being stored, and a long one takes minutes.
       socket.setTimeout(0);
       await takeOver(header, path, found.isNew ? found.key : null);
       reply({ ok: true });
@@ -129,7 +131,10 @@ export function createReceiver({ desktopId, keyOf, accept, now = Date.now }: Out
     }
   }
 
-  /** Whoever only holds a connection must not keep the phones away. */
+  /**
+   * Makes room for a new connection by closing one that isn't paired. Otherwise idle connections could keep the phones
+   * away.
+   */
   function makeRoom(): boolean {
     if (served.size < CONNECTIONS_AT_MOST) return true;
     const stranger = [...served].find(({ isPaired }) => !isPaired);
@@ -145,7 +150,8 @@ export function createReceiver({ desktopId, keyOf, accept, now = Date.now }: Out
     socket.on('close', () => served.delete(connection));
     socket.setTimeout(IDLE_MS, () => socket.destroy());
     receive(connection).catch((error) => {
-      // Without an answer the phone keeps its recording. Of strangers nothing is noted, or they could fill the log.
+      // Without an answer, the phone keeps its recording. Failures of unpaired senders aren't logged, because they
+      // could fill the log.
       if (connection.isPaired) console.warn('tavlo: phone-sync file', error);
       socket.destroy();
     });
@@ -168,7 +174,7 @@ export function createReceiver({ desktopId, keyOf, accept, now = Date.now }: Out
       return status();
     },
 
-    /** What is arriving goes on to its end. */
+    /** Accepts no new connections. A file that is arriving is still received. */
     stop(): PhoneReceiverStatus {
       silence();
       silence = () => {};

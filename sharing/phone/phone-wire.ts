@@ -1,14 +1,17 @@
 import { createCipheriv, createDecipheriv, createHash, randomBytes, randomInt } from 'node:crypto';
 import type { Socket } from 'node:net';
 
-/** How a phone and this computer talk: a line in clear that says what comes, then the file under a key of their own. */
+/**
+ * How a phone and this computer communicate: an unencrypted line describes the file, and the file follows, encrypted
+ * with the key that both share.
+ */
 
-/** The phone app uses the same. */
+/** The phone app has the same label. */
 const PAIRING_LABEL = 'tavlosync';
 const CIPHER = 'aes-256-gcm';
 const NONCE_BYTES = 12;
 const TAG_BYTES = 16;
-/** A packed file is longer than what surrounds it. */
+/** An encrypted file is longer than its nonce and tag. */
 export const SHORTEST_BODY = NONCE_BYTES + TAG_BYTES + 1;
 
 export const randomCode = () => String(randomInt(1_000_000)).padStart(6, '0');
@@ -16,10 +19,10 @@ export const randomCode = () => String(randomInt(1_000_000)).padStart(6, '0');
 export const derivePairKey = (code: string, desktopId: string): Buffer =>
   createHash('sha256').update(`${PAIRING_LABEL}:${desktopId}:${code}`).digest();
 
-/** What the phone tells of a recording. Only `bytes` is sure to be what it should. */
+/** What the phone tells about a recording. Only the type of `bytes` has been checked. */
 export type PhoneTransferHeader = { bytes: number } & Record<string, unknown>;
 
-/** Null unless the line is a record that tells the length of what follows. */
+/** Returns null unless the line is a JSON object that tells the length of the file. */
 export function parseHeader(line: string): PhoneTransferHeader | null {
   try {
     const header: unknown = JSON.parse(line);
@@ -31,13 +34,13 @@ export function parseHeader(line: string): PhoneTransferHeader | null {
   }
 }
 
-/** Beyond this a header holds a transcript, and parsing it can take seconds in which nothing else happens. */
+/** A longer header contains a transcript. Parsing it can take seconds, in which nothing else can run. */
 const SHORT_HEADER = 64 * 1024;
 const FACTS = ['bytes', 'deviceId', 'code', 'id', 'fileName'];
 
 /**
- * What has to be known of a header before it is certain who sends it. A long one is only searched for that: it is parsed
- * once its sender has shown to be a paired phone.
+ * Returns what is needed of a header before it is certain who sends it. A long header is only searched for that. It is
+ * parsed once the sender has turned out to be a paired phone.
  */
 function headerFacts(line: string): PhoneTransferHeader | null {
   if (line.length <= SHORT_HEADER) return parseHeader(line);
@@ -54,13 +57,13 @@ const LINE_END = 10;
 type Framed = {
   header: PhoneTransferHeader;
   line: string;
-  /** What is here of the file, and how much is still to come. */
+  /** The part of the file that has arrived. `missing` is the number of bytes that are still to come. */
   body: Buffer;
   missing: number;
 };
 type FramingError = { error: 'bad header' | 'truncated' };
 
-/** Reads what has arrived of a transfer; null as long as its header is not here. */
+/** Parses the part of a transfer that has arrived. Returns null as long as the header isn't complete. */
 export function parseFramed(received: Buffer): Framed | FramingError | null {
   const end = received.indexOf(LINE_END);
   if (end < 0 && received.length <= LONGEST_HEADER) return null;
@@ -72,13 +75,13 @@ export function parseFramed(received: Buffer): Framed | FramingError | null {
 }
 
 /**
- * Reads the header of a transfer. Its body is handed on piece by piece, and never held whole: `take` answers false when
- * the connection ends before it.
+ * Reads the header of a transfer. The body is never held in memory as a whole: `take` passes it on piece by piece, and
+ * returns false if the connection ends too early.
  */
 export async function readFramed(socket: Socket) {
-  // The phone ends its side before it has heard how it went.
+  // The phone closes its side before it has our answer, so the socket has to stay open.
   const pieces: AsyncIterableIterator<Buffer> = socket.iterator({ destroyOnReturn: false });
-  // Sent byte by byte, the pieces themselves would take a hundred times the room of what they hold.
+  // Collect them in one buffer: if they arrive byte by byte, they take a hundred times as much memory as they contain.
   let read = Buffer.alloc(4096);
   let size = 0;
   let framed: ReturnType<typeof parseFramed> = null;
@@ -89,7 +92,7 @@ export async function readFramed(socket: Socket) {
       read = Buffer.concat([read], Math.max(2 * read.length, size + piece.length));
     }
     size += piece.copy(read, size);
-    // A long header is looked through once, when it is whole.
+    // A long header is searched only once, when it is complete.
     if (piece.includes(LINE_END) || size > LONGEST_HEADER) framed = parseFramed(read.subarray(0, size));
   }
   if ('error' in framed) return framed;
@@ -110,7 +113,7 @@ export async function readFramed(socket: Socket) {
   };
 }
 
-/** Packs a file as the phone does. */
+/** Encrypts a file as the phone does. */
 export function sealPacked(key: Buffer, content: Uint8Array): Buffer {
   const nonce = randomBytes(NONCE_BYTES);
   const cipher = createCipheriv(CIPHER, key, nonce);
@@ -118,7 +121,7 @@ export function sealPacked(key: Buffer, content: Uint8Array): Buffer {
 }
 
 /**
- * Unpacks a body of that length piece by piece. Nothing of what it gives may be used before `end`, which fails when
+ * Decrypts a body of the given length piece by piece. Nothing that it returns may be used before `end`, which throws if
  * the key is wrong or a byte was changed.
  */
 export function createUnpacker(key: Buffer, length: number) {

@@ -32,7 +32,7 @@ let keyringIsOpen = true;
 const shown: RecordingView[] = [];
 const secrets = new Map<string, unknown>();
 
-/** The data folder is that of the computer. */
+/** `userData` is the data folder of the computer. */
 const openPhone = (userData = folder) =>
   createPhone({
     userData,
@@ -88,7 +88,7 @@ const arriving = () => readdirSync(workingFolder()).filter((name) => name.starts
 const OK = '{"ok":true}\n';
 const BAD_CODE = '{"ok":false,"error":"bad code"}\n';
 
-test('a phone is paired once, and what it sends is in the library once', async () => {
+test('pairs a phone only once, and stores what it sends only once', async () => {
   const { code } = phone.status();
   expect(await send({ code: code === '000000' ? '000001' : '000000' })).toBe(BAD_CODE);
   expect(await send({ keyFrom: code })).toBe(BAD_CODE);
@@ -112,13 +112,13 @@ test('a phone is paired once, and what it sends is in the library once', async (
   expect(marks).toEqual([{ is_private: 0 }, { is_private: 1 }]);
   expect(readdirSync(join(home, 'videos'))).toHaveLength(4);
 
-  // Somebody else uses the computer: the phone keeps its recordings.
+  // Another account is in use, so the phone has to keep its recordings.
   accountId = 'bob';
   expect(await send({ keyFrom: code, id: 'take_2' })).toBe(BAD_CODE);
   accountId = 'ann';
 });
 
-test('what is changed or cut on its way is not kept, and the phone hears no yes', async () => {
+test("keeps nothing that was changed or cut off on its way, and doesn't confirm it to the phone", async () => {
   const { code } = phone.status();
   const before = readdirSync(join(home, 'videos'));
   const changed = (body: Buffer) => Buffer.concat([body.subarray(0, -1), Buffer.from([(body.at(-1) ?? 0) ^ 1])]);
@@ -129,7 +129,7 @@ test('what is changed or cut on its way is not kept, and the phone hears no yes'
   await expect.poll(arriving, WAIT).toEqual([]);
 });
 
-test('a recording goes to whom the phone has sent it, or stays on the phone', async () => {
+test('stores a recording for the account to which the phone has sent it, or leaves it on the phone', async () => {
   const { code } = phone.status();
   const before = readdirSync(join(home, 'videos'));
   const becomeBob = async () => {
@@ -137,7 +137,7 @@ test('a recording goes to whom the phone has sent it, or stays on the phone', as
     accountId = 'bob';
   };
   expect(await send({ code, id: 'for_ann', meanwhile: becomeBob })).toBe('');
-  // Nobody is signed in: the phone isn't told that it has to be paired anew.
+  // If nobody is signed in, the phone must not be told to pair again.
   accountId = '';
   expect(await send({ keyFrom: code, id: 'for_ann' })).toBe('');
   expect(readdirSync(join(home, 'videos'))).toEqual(before);
@@ -153,7 +153,7 @@ test('meetings that arrive at the same moment keep their own sound', async () =>
   expect(new Set(views.map((view) => meetingMediaIn(view?.folder_path ?? ''))).size).toBe(5);
 });
 
-test('what was lost here comes back when the phone sends it again, to all that the user has made of it', async () => {
+test('restores a lost file if the phone sends it again, and keeps what the user has made of it', async () => {
   const { code } = phone.status();
   const again = async (id: string, lost: () => Promise<string>) => {
     expect(await send({ code, id })).toBe(OK);
@@ -187,14 +187,14 @@ test.each([
   ['{"bytes":-1}\n', { error: 'bad header' }],
   ['[3]\nabc', { error: 'bad header' }],
   ['GET / HTTP/1.1\r\n', { error: 'bad header' }],
-])('what has arrived of a transfer: %j', (received, expected) => {
+])('parses what has arrived of a transfer: %j', (received, expected) => {
   const framed = parseFramed(Buffer.from(received));
   const read = framed && 'body' in framed ? { ...framed, body: framed.body.toString() } : framed;
   if (expected) expect(read).toMatchObject(expected);
   else expect(read).toBeNull();
 });
 
-test('a long header is searched for what counts, and not parsed for strangers', () => {
+test("only searches a long header for the values that it needs, and doesn't parse it for strangers", () => {
   const headerFacts = (line: string) => {
     const framed = parseFramed(Buffer.from(`${line}\n`));
     return framed && 'header' in framed ? framed.header : null;
@@ -206,7 +206,7 @@ test('a long header is searched for what counts, and not parsed for strangers', 
   expect(headerFacts(JSON.stringify({ transcript }))).toBeNull();
 });
 
-test('connections on which nothing comes keep no phone away', async () => {
+test("idle connections don't keep phones away", async () => {
   const { port, code } = phone.status();
   const idle = Array.from({ length: 12 }, () => connect(port, '127.0.0.1').on('error', () => {}));
   await Promise.all(idle.map((socket) => once(socket, 'connect')));
@@ -217,7 +217,7 @@ test('connections on which nothing comes keep no phone away', async () => {
 const add = (recordingId: string, more = {}) =>
   services.addPhoneRecording('ann@tavlo.test', { recordingId, contentType: 'video/mp4', ...more }, film);
 
-test('recordings from the account come once, also after they were deleted here, and one that fails holds up none', async () => {
+test('gets recordings from the account only once, even deleted ones, and continues after a failure', async () => {
   await send({ code: phone.status().code, id: 'both_ways' });
   await here.recordings.deleteRecording('both_ways');
   add('both_ways');
@@ -245,7 +245,7 @@ test('recordings from the account come once, also after they were deleted here, 
 
   await here.recordings.deleteRecording('cloud_1');
   await pull();
-  // Somebody else has signed in, and the library is still that of the one before.
+  // Another user has signed in, but the library of the previous one is still in use.
   add('of_bob');
   signedIn = 'bob';
   openPhone().libraryOpened();
@@ -254,7 +254,7 @@ test('recordings from the account come once, also after they were deleted here, 
   for (const id of ['cloud_1', 'both_ways', 'of_bob']) expect(await pulled(id)).toBeNull();
 });
 
-test('on another computer, the library gets nothing from the account that it has or that was deleted from it', async () => {
+test('on another computer, downloads nothing that the library already has or that was deleted from it', async () => {
   const films = () => readdirSync(join(home, 'videos')).filter((name) => name.endsWith('.mp4'));
   const before = films();
   add('take_1');
@@ -268,7 +268,7 @@ test('on another computer, the library gets nothing from the account that it has
   expect(films().filter((name) => !before.includes(name))).toEqual(['new.mp4', 'of_bob.mp4']);
 });
 
-test('while the drive of the library is away, nothing is fetched that would find no place', async () => {
+test('downloads nothing from the account while the drive of the library is away', async () => {
   add('for_later');
   const away = join(folder, 'away');
   renameSync(home, away);

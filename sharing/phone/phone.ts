@@ -17,7 +17,7 @@ import { fileMetaFromHeader } from './phone-items';
 import { createReceiver, type PhoneReceiverStatus } from './phone-receiver';
 
 const PAIRS = 'phone-pairs.bin';
-/** Earlier versions kept the keys in the clear. */
+/** Earlier versions stored the keys unencrypted. */
 const PLAIN_PAIRS = 'phone-pairs.json';
 
 type PhoneParts = {
@@ -35,13 +35,13 @@ type PhoneParts = {
     copyPlainFile: (source: string, path: string) => Promise<void>;
     protectAtRest: (path: string) => Promise<void>;
   };
-  /** Whether the user has said that nothing goes to the hosted AI. */
+  /** Whether the user has chosen that nothing is sent to the hosted AI. */
   worksInPrivate: () => boolean;
   showRecording: (view: RecordingView) => void;
   onStatus: (status: PhoneReceiverStatus) => void;
 };
 
-/** Recordings from the phone, over the own network and from the account. */
+/** Gets recordings from the phone, over the local network and from the account. */
 export function createPhone({ userData, secrets, account, libraryContext, library, ownedFiles, ...parts }: PhoneParts) {
   const imported = createImportedIds(parts.accountHome, () => parts.settings().localBucket);
   const phoneImport = createPhoneImport({
@@ -58,7 +58,7 @@ export function createPhone({ userData, secrets, account, libraryContext, librar
     desktopId: rememberedId(join(userData, 'phone-sync-id.txt')),
     keyOf: (deviceId) => pairs.keyOf(deviceId, libraryContext().accountId),
     accept() {
-      // Whoever uses the computer when the file has arrived may be somebody else.
+      // Another account may be in use when the file has arrived.
       const began = libraryContext();
       if (!began.accountId) throw nobodyHere();
       return (header, path, newKey) => {
@@ -73,7 +73,7 @@ export function createPhone({ userData, secrets, account, libraryContext, librar
       parts.onStatus(on ? await receiver.start() : receiver.stop());
     },
     status: receiver.status,
-    /** With the library of an account open. */
+    /** Called when the library of an account has been opened. */
     libraryOpened() {
       inBackground('tavlo: phone-sync migrate meeting', phoneImport.migrateMisfiledPhoneMeetings);
       inBackground('tavlo: phone-sync pull', cloud.keepPulling);
@@ -81,7 +81,7 @@ export function createPhone({ userData, secrets, account, libraryContext, librar
   };
 }
 
-/** Made once for each installation: phones find their key by it. */
+/** Returns an id that is created only once for each installation. Phones find their key by it. */
 function rememberedId(file: string) {
   let id = '';
   return () => {
@@ -89,7 +89,7 @@ function rememberedId(file: string) {
     try {
       id = readFileSync(file, 'utf8').trim();
     } catch {
-      // The first time.
+      // There is no id yet.
     }
     if (!id) {
       id = randomBytes(8).toString('hex');
@@ -100,8 +100,8 @@ function rememberedId(file: string) {
 }
 
 /**
- * The keys of paired phones, as `<key>:<account>`. A phone sends by itself: what is recorded with it must not come into
- * the library of somebody else who uses this computer.
+ * The keys of paired phones, as `<key>:<account>`. Phones send automatically, and their recordings must not get into
+ * the library of another user of this computer.
  */
 function createPairs({ userData, secrets }: Pick<PhoneParts, 'userData' | 'secrets'>) {
   let known = new Map<string, string>();
@@ -110,7 +110,8 @@ function createPairs({ userData, secrets }: Pick<PhoneParts, 'userData' | 'secre
 
   function pairs(): Map<string, string> {
     if (areRead) return known;
-    // While the keyring is locked the stored ones can't be seen, and whoever pairs a phone then is not to replace them.
+    // While the keyring is locked, the stored keys can't be read. They are read later, so that a phone that is paired
+    // meanwhile doesn't replace them.
     areRead = secrets.secretStorageReady();
     known = new Map([...entries(secrets.readJsonSecret(PAIRS)), ...known]);
     const plain = join(userData, PLAIN_PAIRS);
@@ -131,7 +132,7 @@ function createPairs({ userData, secrets }: Pick<PhoneParts, 'userData' | 'secre
     },
     remember(deviceId: string, key: Buffer, accountId: string) {
       pairs().set(deviceId, `${key.toString('hex')}:${accountId}`);
-      // Without a keyring the phone is known until the program ends.
+      // Without a keyring, the phone is only known until the program ends.
       secrets.writeJsonSecret(PAIRS, Object.fromEntries(pairs()));
     },
   };

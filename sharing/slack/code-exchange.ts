@@ -9,10 +9,10 @@ import type { SlackApp } from './slack-app';
 export type SlackTokens = {
   botToken: string;
   userToken: string;
-  /** Of access that ends: not every app gets such. */
+  /** Renews access that expires. Only some apps get such access. */
   renewal?: OAuthTokens | null;
 };
-/** What a sign-in ends with. One that the user has pasted may come without its verifier. */
+/** The result of a sign-in. If the user has pasted the code, the verifier may be missing. */
 export type SignInCode = { code: string; verifier: string };
 
 const REQUEST_LIMIT_MS = 30_000;
@@ -27,11 +27,13 @@ type Outside = {
   slackApi: SlackApi;
   settings: () => Pick<Settings, 'supabaseUrl' | 'supabaseAnonKey'>;
   environment: Record<string, string | undefined>;
-  /** Where Slack sends the browser back to. */
+  /** Returns the address to which Slack sends the browser back. */
   redirect: (app: SlackApp) => string;
 };
 
-/** Trades the code of a sign-in for tokens: with Slack itself, or through the services that hold the app's secret. */
+/**
+ * Exchanges the code of a sign-in for tokens: with Slack itself, or through the services that have the app's secret.
+ */
 export function createCodeExchange({ slackApi, settings, environment, redirect }: Outside) {
   async function withSlack(method: string, values: Record<string, string>): Promise<SlackTokens> {
     const answer = await slackApi<TokenAnswer>(method, { values }).catch((error: UserError) => {
@@ -39,7 +41,7 @@ export function createCodeExchange({ slackApi, settings, environment, redirect }
       const word = error.code === 'slack_error' ? 'oauth_failed' : error.code;
       throw userError(word, word, error);
     });
-    // Where there is one for the program as well, the user's stands apart.
+    // If the program gets a token of its own as well, the user's is in `authed_user`.
     const own = [answer.authed_user, answer].find((one) => isUserToken(one?.access_token ?? ''));
     const { access_token: userToken = '', refresh_token: refreshToken, expires_in = 0 } = own ?? {};
     const ending = { accessToken: userToken, expiresAt: Date.now() + expires_in * 1000 };
@@ -65,7 +67,7 @@ export function createCodeExchange({ slackApi, settings, environment, redirect }
     return { botToken: String(answer?.botToken ?? ''), userToken: String(answer?.userToken ?? '') };
   }
 
-  /** The hosted backend's address and key, where the build or the user has both. */
+  /** Returns the address and key of the hosted backend, if the build or the user has set both. */
   function slackHostConfig(): { functions: string; key: string } | null {
     const { supabaseUrl, supabaseAnonKey } = settings();
     const base = supabaseUrl || environment.SUPABASE_URL;

@@ -3,7 +3,7 @@ import type { SecretFiles } from '../../account/secret-file';
 const FILE = 'slack-oauth-pending.json';
 const LIFETIME_MS = 15 * 60_000;
 
-/** A sign-in that has begun, and its code once the user has approved. */
+/** A sign-in that has begun. It has a code once the user has approved. */
 type PendingRecord = { code: string; verifier: string; state: string; accountId: string };
 
 const NOTHING: PendingRecord = { code: '', verifier: '', state: '', accountId: '' };
@@ -11,8 +11,8 @@ const NOTHING: PendingRecord = { code: '', verifier: '', state: '', accountId: '
 export type PendingSignIn = ReturnType<typeof createPendingSignIn>;
 
 /**
- * Kept for all running copies of the program: only one of them hears what comes back from the browser, and hands it
- * to the others here. Without a keyring each copy has its own.
+ * Shares a sign-in between all running copies of the program, because only one of them receives the answer from the
+ * browser. Without a keyring, each copy only has its own.
  */
 export function createPendingSignIn(
   secrets: Pick<SecretFiles, 'secretStorageReady' | 'readJsonSecret' | 'writeJsonSecret'>,

@@ -5,16 +5,16 @@ type Environment = Record<string, string | undefined>;
 
 const REQUEST_LIMIT_MS = 15_000;
 
-/** With these answers Slack refuses a token itself, and not only what was asked. */
+/** The errors with which Slack refuses the token itself, and not only the request. */
 const REJECTED_TOKEN = ['invalid_auth', 'token_revoked', 'account_inactive', 'not_authed', 'token_expired'];
 
 type Refusal = { ok?: boolean; error?: string; needed?: string; response_metadata?: { messages?: unknown } };
 
 type SlackRequest = {
   token?: string;
-  /** What is null or empty is left out. */
+  /** Values that are null or empty are left out. */
   values?: Record<string, unknown>;
-  /** In the address; otherwise as a form. */
+  /** Sends the values in the address, and not as a form. */
   get?: boolean;
   signal?: AbortSignal;
   limitMs?: number;
@@ -24,7 +24,9 @@ export type SlackApi = ReturnType<typeof createSlackApi>;
 
 export const slackHost = (environment: Environment) => environment.TAVLO_SLACK_URL || 'https://slack.com';
 
-/** Slack's Web API. A refusal has Slack's own word for it as its code, and begins with it. */
+/**
+ * Calls Slack's Web API. If Slack refuses, the error has Slack's own word as its code, and its message begins with it.
+ */
 export function createSlackApi({ environment }: { environment: Environment }) {
   return async function slackApi<Answer>(method: string, request: SlackRequest = {}): Promise<Answer> {
     const { token, values = {}, get = false, signal, limitMs = REQUEST_LIMIT_MS } = request;
@@ -53,7 +55,7 @@ export function createSlackApi({ environment }: { environment: Environment }) {
 const readAnswer = async (response: Promise<Response>) => ((await (await response).json()) ?? {}) as Refusal;
 
 function refusedBySlack({ error, needed, response_metadata }: Refusal): UserError {
-  // Slack itself is in trouble.
+  // Without a word from Slack, Slack itself has a problem.
   if (!error) return userError('slack_error', 'Slack could not do that. Try again in a moment.');
   const { messages } = response_metadata ?? {};
   const reasons = Array.isArray(messages) ? messages.filter((message) => typeof message === 'string') : [];

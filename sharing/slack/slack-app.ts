@@ -1,20 +1,20 @@
 import type { Settings } from '../../core/settings-values';
 import { slackClientId, slackReturnPage } from '../../resources/public-config.json';
 
-/** The program as Slack knows it: its own app, or one that the user or their workspace has registered. */
+/** The app that Slack knows: the program's own, or one that the user or their workspace has registered. */
 export type SlackApp = {
   clientId: string;
   officialApp: boolean;
   clientSecret: string;
-  /** Without a secret, somebody else trades the code that a sign-in ends with. */
+  /** Without a secret, a service has to exchange the code of a sign-in. */
   hostExchange: boolean;
   ready: boolean;
   canSignIn: boolean;
-  /** What sends the browser on to this computer; empty where Slack itself does. */
+  /** The page that sends the browser on to this computer. Empty if Slack does that itself. */
   returnPage: string;
 };
 
-/** The product's own app. A build may be without one. */
+/** The program's own app. Some builds have none. */
 export const OWN_APP = { clientId: slackClientId, returnPage: slackReturnPage };
 
 const CLIENT_ID = /^\d+\.\d+$/;
@@ -31,7 +31,7 @@ export function resolveSlackApp(
   const officialApp = clientId === own.clientId;
   const clientSecret = officialApp ? '' : (slackClientSecret || environment.SLACK_CLIENT_SECRET || '').trim();
   const ready = clientId !== '';
-  // Others have registered the address of this computer, which Settings tells them.
+  // Other apps are registered with the address of this computer, which the settings show.
   const returnPage = officialApp ? own.returnPage : '';
   return {
     clientId,

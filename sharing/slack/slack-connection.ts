@@ -24,9 +24,9 @@ export type SlackStatus = {
   hasCredentials: boolean;
   canSignIn: boolean;
   needsSignIn: boolean;
-  /** There was a connection, and Slack refuses it. */
+  /** There was a connection, but Slack no longer accepts it. */
   ended?: boolean;
-  /** Only without a connection. */
+  /** Only set without a connection. */
   hostExchange?: boolean;
   /** The user has approved, and has to connect once more to finish. */
   pendingSignIn?: boolean;
@@ -37,18 +37,18 @@ type Outside = {
   slackApi: SlackApi;
   settings: () => Settings;
   environment: Record<string, string | undefined>;
-  /** Read anew from the account's home with each change of account. */
+  /** Loaded again from the account's data folder whenever the account changes. */
   tokens: Pick<AccountTokens, 'slackToken' | 'slackUserToken' | 'slackRenewal'>;
   secrets: Pick<SecretFiles, 'writeSecret' | 'writeJsonSecret' | 'secretStorageReady'>;
   accountHome: () => string;
   libraryContext: () => LibraryContext;
   signIn: SlackSignIn;
   pending: PendingSignIn;
-  /** What a refused token was for is not asked for again at once. */
+  /** Keeps a token that Slack has refused from being tried again right away. */
   rejected: { note: (token: string) => void; forget: () => void };
   /** Tells the account service what is connected. */
   publishAppConnections: () => void;
-  /** Starts the program anew, unless that disturbs something. */
+  /** Restarts the program, unless something is under way. */
   restartIfQuiet: () => void;
   port?: number;
   ownApp?: typeof OWN_APP;
@@ -56,7 +56,7 @@ type Outside = {
 
 export type SlackConnection = ReturnType<typeof createSlackConnection>;
 
-/** The user's own account at Slack: what is sent through it comes from them, and not from a program. */
+/** The user's own Slack account, so that messages come from them and not from an app. */
 export function createSlackConnection(outside: Outside) {
   const { slackApi, settings, environment, tokens, secrets, signIn, pending, rejected, libraryContext } = outside;
   const { exchangeSlackCode, renewTokens } = createCodeExchange({
@@ -69,7 +69,7 @@ export function createSlackConnection(outside: Outside) {
   const slackApp = () => resolveSlackApp(settings(), environment, outside.ownApp);
 
   const userToken = () => (isUserToken(tokens.slackUserToken) ? tokens.slackUserToken : '');
-  /** For development, one can come with the environment. */
+  /** During development, the token can come from the environment. */
   function botToken() {
     const { slackClientId, slackClientSecret } = settings();
     const hasOwnApp = slackClientId !== '' && slackClientSecret !== '';
@@ -88,7 +88,7 @@ export function createSlackConnection(outside: Outside) {
     return { userId: text('userId'), user: text('user'), team: text('team') };
   }
 
-  /** Asks Slack, and keeps the answer for when it can't be reached. */
+  /** Asks Slack who the user is, and stores the answer for when Slack can't be reached. */
   async function identity(token: string, signal?: AbortSignal): Promise<SlackIdentity> {
     const began = libraryContext();
     const answer = await slackApi<{ user_id?: string; user?: string; team?: string }>('auth.test', { token, signal });
@@ -98,7 +98,7 @@ export function createSlackConnection(outside: Outside) {
         mkdirSync(dirname(identityFile()), { recursive: true, mode: 0o700 });
         writeStateFileSync(identityFile(), JSON.stringify(found));
       } catch {
-        // Known for this run all the same.
+        // It is still known in this run.
       }
     }
     return found;
@@ -116,7 +116,9 @@ export function createSlackConnection(outside: Outside) {
     outside.publishAppConnections();
   }
 
-  /** Before anything is asked. Where it fails, Slack itself says what is wrong with the old access. */
+  /**
+   * Called before each request. Never throws: if the renewal fails, Slack's answer to the request says what is wrong.
+   */
   async function renewIfDue(): Promise<void> {
     const held = tokens.slackRenewal;
     if (!held || held.accessToken !== tokens.slackUserToken || isFresh(held, Date.now())) return;
@@ -131,21 +133,25 @@ export function createSlackConnection(outside: Outside) {
   async function renew(held: OAuthTokens) {
     const began = libraryContext();
     const { userToken, renewal = null } = await renewTokens(held);
-    // Another connection or another account may have come meanwhile. The same is read anew with each save of settings.
+    // Another connection or account may be in use by now. The values are compared, because saving the settings loads
+    // the same tokens again.
     const isSame = tokens.slackRenewal?.refreshToken === held.refreshToken && stillBound(libraryContext, began);
     if (!isUserToken(userToken) || !isSame) return;
-    // The old ones are spent: with a full disk, the new ones hold at least for this run.
+    // The old tokens are used up. If the disk is full, the new ones work at least in this run.
     Object.assign(tokens, { slackUserToken: userToken, slackRenewal: renewal });
     storeSlackTokens({ botToken: tokens.slackToken, userToken, renewal });
   }
 
-  /** What this account's user has approved and not finished. Without our own beginning it can be anybody's. */
+  /**
+   * Whether the user of this account has approved a sign-in that isn't finished. It must be one that we have begun, or
+   * the approval could be anybody's.
+   */
   function hasApproval() {
     const left = pending.read();
     return Boolean(left?.code && left.verifier) && left?.accountId === libraryContext().accountId;
   }
 
-  /** Through the browser, unless the user has approved already. */
+  /** Signs in through the browser, unless the user has approved already. */
   async function signInForCode(restarts = false): Promise<SignInCode> {
     if (!hasApproval()) pending.clear();
     return signIn.connect(slackApp(), restarts);
@@ -162,7 +168,7 @@ export function createSlackConnection(outside: Outside) {
     if (!slackApp().canSignIn) {
       throw userError('NO_SLACK_APP', 'Slack sign-in is not configured for this install.');
     }
-    // Without a keyring the new tokens live in memory alone, and a restart would lose them.
+    // Without a keyring, the new tokens are only in memory, and a restart would lose them.
     const restarts = !isInTheMiddle && secrets.secretStorageReady();
     const began = libraryContext();
     const code = parseCallbackCode(pasted);
@@ -174,7 +180,7 @@ export function createSlackConnection(outside: Outside) {
     return found;
   }
 
-  /** The token to share with. Without one yet, the user signs in on the way. */
+  /** Returns the token for sharing. If there is none yet, lets the user sign in first. */
   async function ensureSlack(): Promise<string> {
     await renewIfDue();
     if (userToken() || !slackApp().ready) return slackShareToken();

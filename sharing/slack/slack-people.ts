@@ -4,7 +4,9 @@ import { isRejectedAuthError, type SlackApi } from './slack-api';
 
 const LIST_LIFETIME_MS = 5 * 60_000;
 const SLACK_CONTACTS_AUTH_BACKOFF_MS = 5 * 60_000;
-/** The most that Slack gives at once. It may be asked 20 times a minute, and companies have tens of thousands. */
+/**
+ * The largest page that Slack returns. It allows 20 requests a minute, and companies have tens of thousands of people.
+ */
 const PAGE = 1000;
 const MOST_FOUND = 20;
 
@@ -26,9 +28,12 @@ type Outside = {
 
 export type SlackPeople = ReturnType<typeof createSlackPeople>;
 
-/** Who is in the user's workspace. Read as a whole and searched here, so that no key press asks Slack. */
+/**
+ * The people in the user's workspace. The whole list is loaded and then searched here, so that typing sends no
+ * requests.
+ */
 export function createSlackPeople({ slackApi, slackShareToken, now = Date.now }: Outside) {
-  // All of it belongs to one token: another one may be for another workspace.
+  // All of this belongs to one token, because another one may be for another workspace.
   let list: { token: string; at: number; members: Promise<Member[]> } | null = null;
   let refused = { token: '', until: 0 };
   let recipients = { token: '', known: new Map<string, Recipient>() };
@@ -45,7 +50,7 @@ export function createSlackPeople({ slackApi, slackShareToken, now = Date.now }:
     return members;
   }
 
-  /** Whoever asks while the list is being read waits for the same one. */
+  /** Returns the list of members. If it is already being loaded, waits for that. */
   function membersFor(token: string): Promise<Member[]> {
     if (list?.token === token && now() - list.at < LIST_LIFETIME_MS) return list.members;
     const reading = { token, at: now(), members: readMembers(token) };
@@ -72,7 +77,7 @@ export function createSlackPeople({ slackApi, slackShareToken, now = Date.now }:
   }
 
   return {
-    /** A token that Slack refuses is not tried again for a while. */
+    /** Keeps a token that Slack has refused from being tried again for a while. */
     rejected: {
       note: rejectedToken,
       forget() {
@@ -97,7 +102,7 @@ export function createSlackPeople({ slackApi, slackShareToken, now = Date.now }:
       }
     },
 
-    /** Name and address of somebody who is known by id only; null where Slack doesn't tell. */
+    /** Returns the name and address of a person of whom only the id is known, or null if Slack doesn't tell. */
     async lookupRecipient(userId: string): Promise<Recipient> {
       const token = slackShareToken();
       if (!userId || !token) return null;

@@ -18,12 +18,12 @@ export type SlackShareResult = {
   channelId: string;
   fileId: string;
   permalink: string;
-  /** Sent to the user themselves. */
+  /** The user has sent it to themselves. */
   self: boolean;
 };
 
 const LARGEST_FILE = 1024 ** 3;
-/** Slack puts the file together before it answers. */
+/** How long the end of an upload may take, because Slack assembles the file before it answers. */
 const COMPLETING_LIMIT_MS = 2 * 60_000;
 
 type Outside = {
@@ -51,7 +51,10 @@ export function createSlackShare(outside: Outside) {
   const notConnected = () => userError('SLACK_NOT_CONNECTED', 'Connect Slack in Settings to share.');
   const share = createDirectShare({ ...outside, notConnected });
 
-  /** Their own conversation is one that not every workspace opens. The file is then among their own files. */
+  /**
+   * Opens the conversation with the recipient. Some workspaces have none with oneself, so the file only gets into the
+   * user's own files there.
+   */
   async function openConversation({ token, userId, signal }: Video, self: boolean): Promise<string> {
     type Opened = { channel?: { id?: string } };
     const opening = slackApi<Opened>('conversations.open', { token, signal, values: { users: userId } });
@@ -78,9 +81,9 @@ export function createSlackShare(outside: Outside) {
     });
     if (status < 200 || status > 299) throw userError('UPLOAD_REFUSED', 'Slack rejected the video upload.');
 
-    // For some apps, access ends after half a day, which can be during the upload.
+    // For some apps access expires after half a day, which may happen during the upload.
     await connection.renewIfDue();
-    // Nobody sees what was uploaded before this.
+    // Until the next request, nobody else can see what was uploaded.
     video.beforeSending();
     await slackApi('files.completeUploadExternal', {
       token: connection.slackShareToken(),
@@ -105,7 +108,7 @@ export function createSlackShare(outside: Outside) {
       requireFits,
       async send(video) {
         const token = await connection.ensureSlack();
-        // It can be the next account's by now.
+        // The token may be that of another account by now.
         video.beforeSending();
         if (!token) throw notConnected();
         return shareVideo({ ...video, token, userId, note });

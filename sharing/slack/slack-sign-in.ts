@@ -18,7 +18,7 @@ const WAIT_MS = 10 * 60_000;
 const LOOK_EVERY_MS = 400;
 
 const receiverAt = (port = PORT) => `http://127.0.0.1:${port}${RETURN_PATH}`;
-/** Where Slack sends the browser. It wants the same address once more for the code. */
+/** The address to which Slack sends the browser back. Exchanging the code needs the same address again. */
 export const redirectTo = ({ returnPage }: SlackApp, port?: number) => returnPage || receiverAt(port);
 
 const RESTARTS = 'You can close this window now. The app is restarting.';
@@ -39,7 +39,7 @@ type Outside = {
   pending: PendingSignIn;
   accountId: () => string;
   openInBrowser: (address: string) => Promise<unknown>;
-  /** The browser has come back, and the user with it. */
+  /** Called when the user comes back from the browser. */
   cameBack: () => unknown;
   port?: number;
   waitMs?: number;
@@ -48,14 +48,14 @@ type Outside = {
 export type SlackSignIn = ReturnType<typeof createSlackSignIn>;
 
 /**
- * Signing in at Slack, in the user's browser. The receiver of its return stays up as long as the program runs: an
- * approval can come when nobody waits for it any more, or when another copy of the program does.
+ * Signs in to Slack in the user's browser. The server that receives the answer runs as long as the program, because an
+ * approval can come after the program has stopped waiting, or for another copy of the program.
  */
 export function createSlackSignIn(outside: Outside) {
   const { authorizeUrl, pending, accountId, openInBrowser, cameBack, port = PORT, waitMs = WAIT_MS } = outside;
   let server: Promise<Server> | null = null;
   let waiting: Waiting | null = null;
-  /** Ends the wait of a copy that has no receiver of its own. */
+  /** Stops the waiting of a copy that has no server of its own. */
   let looking: AbortController | null = null;
 
   // --- The receiver -------------------------------------------------------------------------------------------------
@@ -82,7 +82,7 @@ export function createSlackSignIn(outside: Outside) {
   function answer(request: IncomingMessage, response: ServerResponse) {
     const [target = '', base] = [request.url, receiverAt(port)];
     const address = URL.canParse(target, base) ? new URL(target, base) : null;
-    // Pages of other sites can point an image or a frame here.
+    // Pages of other sites can load this address as an image or a frame.
     const isNavigation = (request.headers['sec-fetch-dest'] ?? 'document') === 'document';
     if (!address || !isNavigation) return response.writeHead(400).end();
     if (address.pathname !== RETURN_PATH) return response.writeHead(404).end();
@@ -106,7 +106,8 @@ export function createSlackSignIn(outside: Outside) {
         message: `Slack sign-in failed (${reason}). Return to Tavlo and click Add to Slack again.`,
       });
 
-    // Any page can send the browser here with an approval of its own, and recordings would go to a stranger.
+    // Any page can send the browser here with an approval for another Slack account, and recordings would go to a
+    // stranger.
     if (state && !waiter && record?.state !== state) return sendPage(response, fail('state mismatch'));
     if (error) {
       sendPage(response, fail(error));
@@ -140,7 +141,7 @@ export function createSlackSignIn(outside: Outside) {
     return openInBrowser(`${authorizeUrl}?${values}`);
   }
 
-  /** Waits for what the receiver hears. One sign-in waits at a time. */
+  /** Waits for the answer that the server receives. Only one sign-in can wait at a time. */
   function hear(state: string, restarts: boolean): Promise<string> {
     waiting?.fail(userError('SIGN_IN_SUPERSEDED', 'Slack sign-in was restarted.'));
     return new Promise((resolve, reject) => {
@@ -165,7 +166,7 @@ export function createSlackSignIn(outside: Outside) {
     });
   }
 
-  /** Another copy of the program has the port, and leaves the code where all can read it. */
+  /** Another copy of the program uses the port, and stores the code where all copies can read it. */
   async function lookForCode(verifier: string): Promise<SignInCode> {
     looking?.abort(userError('SIGN_IN_SUPERSEDED', 'Slack sign-in was restarted.'));
     const mine = new AbortController();
@@ -182,7 +183,7 @@ export function createSlackSignIn(outside: Outside) {
     throw notFinished();
   }
 
-  /** The page at the end says whether the program starts anew. */
+  /** `restarts` makes the last page in the browser say that the program restarts. */
   async function connect(app: SlackApp, restarts: boolean): Promise<SignInCode> {
     const approved = pending.read();
     if (approved?.code) {
@@ -218,7 +219,7 @@ export function createSlackSignIn(outside: Outside) {
   return {
     ensureCallbackServer,
     connect,
-    /** Another account has come into use: nobody waits for what the former one has begun. */
+    /** Called when another account comes into use, to stop waiting for the sign-in of the former one. */
     cancel,
     async closeCallbackServer() {
       cancel();
@@ -229,7 +230,10 @@ export function createSlackSignIn(outside: Outside) {
   };
 }
 
-/** The code in an address that the user has copied from the browser, or only its last part; empty without one. */
+/**
+ * Returns the code from an address that the user has copied from the browser, or from only the last part of it. Empty
+ * if there is none.
+ */
 export function parseCallbackCode(pasted: string): string {
   const text = pasted.trim();
   const base = receiverAt();

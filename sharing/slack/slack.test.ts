@@ -31,7 +31,7 @@ const restartIfQuiet = vi.fn();
 let keyring: string | null;
 
 beforeAll(async () => {
-  // Others make copies for sharing at the same time.
+  // Other tests make copies for sharing at the same time.
   vi.stubEnv('TMPDIR', folder);
   services = await startLocalServices({ folder: join(folder, 'services'), ports: { slack: 0 } });
   library = await openRecordings({ folder, library: join(folder, 'library') });
@@ -57,7 +57,7 @@ beforeEach(() => {
 
 const ledger = () => createShareLedger(library);
 
-/** One running copy of the program. Several may share a user-data folder, but not the port. */
+/** Starts one copy of the program. Several can share a data folder, but not the port. */
 async function openSlack({ userData = mkdtempSync(join(folder, 'data-')), port = 0, returnPage = '' } = {}) {
   const tokens = { slackToken: '', slackUserToken: '', slackRenewal: null };
   const accountHome = () => join(userData, 'accounts', accountId);
@@ -99,7 +99,7 @@ const filesOf = (path: string): string[] =>
     .filter((entry) => entry.isFile())
     .map((entry) => join(entry.parentPath, entry.name));
 
-test('somebody gets a recording as a message from the user, and it is remembered that they did', async () => {
+test('sends a recording as a message from the user, and remembers who got it', async () => {
   const slack = await openSlack();
   expect(await slack.status()).toMatchObject({ connected: false, canSignIn: true, needsSignIn: true });
   expect(await slack.connect()).toMatchObject({ user: 'ann', team: 'Northwind Studio' });
@@ -120,7 +120,7 @@ test('somebody gets a recording as a message from the user, and it is remembered
   services.disturb({ path: '/api/conversations.open', status: 500, answer: {}, times: 1 });
   await expect(slack.share()).rejects.toThrow('Slack could not do that.');
 
-  // Nobody knows whether it has arrived, and whoever just tries again sends it twice.
+  // Nobody knows whether the message has arrived, and simply trying again could send it twice.
   const page = '<h1>Gateway timeout</h1>';
   services.disturb({ path: '/api/files.completeUploadExternal', status: 504, page, times: 1 });
   await expect(slack.share()).rejects.toThrow('Look there before you send it again.');
@@ -132,7 +132,7 @@ test('somebody gets a recording as a message from the user, and it is remembered
   expect(filesOf(slack.userData).filter((path) => /slack-(token|user|identity)/.test(path))).toEqual([]);
 });
 
-test('everybody in a large workspace is found, though Slack asks for patience, and asked for once', async () => {
+test('finds everybody in a large workspace, waits if Slack asks for it, and loads the list only once', async () => {
   services.addSlackMembers(
     Array.from({ length: 1450 }, (_, i) => ({ id: `U${i}`, name: `p${i}`, real_name: `Person ${i}`, profile: {} })),
   );
@@ -156,17 +156,17 @@ test('everybody in a large workspace is found, though Slack asks for patience, a
   expect(await slack.people('person 1449')).toHaveLength(1);
 });
 
-test('a connection outlasts the half day for which Slack gives access', async () => {
+test('a connection lasts longer than the half day for which Slack grants access', async () => {
   const slack = await openSlack();
   await slack.connect();
   vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 13 * 60 * 60_000 });
   const asked = Promise.all([slack.people('noa'), slack.status()]);
-  // As with each save of the settings.
+  // Each save of the settings does this.
   Object.assign(slack.tokens, structuredClone(slack.tokens));
   const [people, status] = await asked;
   expect([people.length, status.connected]).toEqual([1, true]);
   vi.setSystemTime(Date.now() + 13 * 60 * 60_000);
-  // It ends during the upload, too.
+  // Access also expires during the upload.
   services.disturb({ path: '/upload/v1/*', status: 429, answer: {}, headers: { 'Retry-After': '1' }, times: 1 });
   const sharing = slack.share();
   await vi.waitFor(() => expect(services.calls.at(-1)?.path).toContain('/upload/'));
@@ -175,7 +175,7 @@ test('a connection outlasts the half day for which Slack gives access', async ()
   vi.useRealTimers();
 });
 
-test('a recording that is too large for Slack is not sent there first', async () => {
+test("doesn't upload a recording that is too large for Slack", async () => {
   truncateSync(join(videos, 'film.mp4'), 1024 ** 3 + 1);
   const slack = await openSlack();
   await slack.connect();
@@ -185,7 +185,7 @@ test('a recording that is too large for Slack is not sent there first', async ()
   writeFileSync(join(videos, 'film.mp4'), FILM);
 });
 
-test('an approval that no sign-in of ours began connects nothing', async () => {
+test('an approval for a sign-in that we have not begun connects nothing', async () => {
   browser = approvingBrowser('ann@tavlo.test', { returns: false });
   const slack = await openSlack();
   const connecting = slack.connect();
@@ -208,7 +208,7 @@ test('an approval that no sign-in of ours began connects nothing', async () => {
   await expect(slack.connect()).rejects.toThrow('access_denied');
 });
 
-test('the program’s own app can return by a page of its maker', async () => {
+test("the program's own app can send the browser back through a page of its maker", async () => {
   const [port, returnPage] = [await freePort(), 'https://tavlo.example/slack/'];
   browser = approvingBrowser('ann@tavlo.test', { returns: false });
   const slack = await openSlack({ port, returnPage });
@@ -218,7 +218,7 @@ test('the program’s own app can return by a page of its maker', async () => {
   expect(await connecting).toMatchObject({ user: 'ann' });
 });
 
-test('a sign-in finishes where another copy of the program hears the browser, or after nobody waited for it', async () => {
+test('finishes a sign-in if another copy of the program gets the answer, or if it comes too late', async () => {
   const first = await openSlack();
   await first.signIn.ensureCallbackServer();
   const port = Number(new URL((await startSignIn(first)).back).port);
@@ -237,7 +237,7 @@ test('a sign-in finishes where another copy of the program hears the browser, or
   await first.signIn.closeCallbackServer();
 });
 
-test.runIf(process.getuid?.() === 0)('where another user has the port, the approval is pasted', async () => {
+test.runIf(process.getuid?.() === 0)('lets the user paste the approval if another user has the port', async () => {
   const port = await freePort();
   const script = `require('net').createServer(() => {}).listen(${port}, '127.0.0.1', () => console.log('up'))`;
   const other = spawn(process.execPath, ['-e', script], { uid: 65_534, cwd: '/', stdio: ['ignore', 'pipe', 'ignore'] });
@@ -249,7 +249,7 @@ test.runIf(process.getuid?.() === 0)('where another user has the port, the appro
   other.kill();
 });
 
-/** The user has approved, but the program has given up waiting. */
+/** Leaves a sign-in that the user has approved, but for which the program no longer waits. */
 async function startSignIn({ connect, signIn }: Awaited<ReturnType<typeof openSlack>>) {
   browser = approvingBrowser('ann@tavlo.test', { returns: false });
   const connecting = connect();
@@ -262,7 +262,7 @@ async function startSignIn({ connect, signIn }: Awaited<ReturnType<typeof openSl
 test.each([
   ['is cancelled', 'Sharing was cancelled.', (slack: { underWay: { cancel(): void } }) => slack.underWay.cancel()],
   [
-    'falls into a change of account',
+    'is interrupted by a change of account',
     'Connect Slack in Settings to share.',
     () => {
       accountId = 'bob';
@@ -291,7 +291,7 @@ test.each([
   expect(copies()).toEqual([]);
 });
 
-test('an account that comes into use while a copy is made sends nothing for the former one', async () => {
+test('sends nothing for the former account if another one comes into use while a copy is made', async () => {
   const slack = await openSlack();
   await slack.connect();
   const asked = services.calls.length;
@@ -301,20 +301,20 @@ test('an account that comes into use while a copy is made sends nothing for the 
   expect(services.calls.length).toBe(asked);
 });
 
-test('who connects Slack in order to share goes on at once', async () => {
+test("doesn't restart if the user has connected Slack in order to share something", async () => {
   const slack = await openSlack();
   await slack.requests.slackConnect('', true);
   expect(restartIfQuiet).not.toHaveBeenCalled();
   expect(await slack.share()).toMatchObject({ self: false });
 });
 
-test('without a keyring the connection holds for this run, and nothing restarts', async () => {
+test('without a keyring, the connection lasts for this run, and nothing restarts', async () => {
   keyring = null;
   const slack = await openSlack();
   await slack.connect();
   expect(restartIfQuiet).not.toHaveBeenCalled();
   expect((await slack.status()).connected).toBe(true);
-  // Once in the own files, where no conversation with oneself can be had.
+  // If users can't have a conversation with themselves, the file only gets into their own files.
   const { userId = '' } = await slack.status();
   services.disturb({ path: '/api/conversations.open', status: 200, answer: { ok: false, error: 'x' }, times: 1 });
   expect(await slack.share({ userId })).toMatchObject({ self: true, channelId: '' });

@@ -31,16 +31,16 @@ export type SlackParts = {
   publishAppConnections: () => void;
   restartIfQuiet: () => void;
   environment?: Record<string, string | undefined>;
-  /** Where the browser comes back to; Slack knows the usual one. */
+  /** The port to which the browser returns. Slack knows the default one. */
   port?: number;
-  /** The program as its maker has registered it with Slack. */
+  /** The program's own app, as its maker has registered it with Slack. */
   ownApp?: typeof OWN_APP;
 };
 
-/** The user's account at Slack, the people there, and what is sent to them. */
+/** Connects to the user's Slack account, finds people there, and sends recordings to them. */
 export function createSlack(parts: SlackParts) {
   const { environment = process.env, secrets, libraryContext } = parts;
-  // A program under test leaves the usual one to the copy that its developer has open.
+  // A program under test leaves the default port to the copy that its developer is using.
   const port = parts.port ?? (Number(environment.TAVLO_SLACK_PORT) || undefined);
   const slackApi = createSlackApi({ environment });
   const pending = createPendingSignIn(secrets);
@@ -66,7 +66,7 @@ export function createSlack(parts: SlackParts) {
 
   return {
     signIn,
-    /** As the account service is told. */
+    /** What the account service is told about the connection. */
     connected: () => ({ connected: connection.slackShareToken() !== '', ...connection.readSlackIdentity() }),
 
     requests: {

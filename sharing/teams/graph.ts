@@ -7,7 +7,7 @@ const REQUEST_LIMIT_MS = 15_000;
 type GraphRequest = {
   token: string;
   method?: 'GET' | 'POST' | 'DELETE';
-  /** What is null or empty is left out. */
+  /** Values that are null or empty are left out. */
   query?: Record<string, string | number | null>;
   headers?: Record<string, string>;
   json?: object;
@@ -16,7 +16,7 @@ type GraphRequest = {
 
 export type Graph = ReturnType<typeof createGraph>;
 
-/** Microsoft's interface to what it keeps for its users. A refusal has Microsoft's own words. */
+/** Calls Microsoft Graph. If Microsoft refuses, the error has its own code and message. */
 export function createGraph(environment: Record<string, string | undefined>) {
   const base = `${graphHost(environment)}/v1.0`;
 
@@ -57,13 +57,13 @@ async function readAnswer(response: Promise<Response>) {
 
 type Refusal = { error?: string | { code?: string; message?: string }; error_description?: string };
 
-/** What an answer says, or its refusal. One that can't be read counts as empty. */
+/** Returns the content of an answer, or throws its refusal. If it can't be parsed, it counts as empty. */
 export function readGraphAnswer<Answer>(status: number, text: string, otherwise: string): Partial<Answer> {
   let answer: (Partial<Answer> & Refusal) | null = null;
   try {
     answer = JSON.parse(text);
   } catch {
-    // As with the many answers that have no content.
+    // Many answers have no content.
   }
   if (status >= 200 && status <= 299) return answer ?? {};
   throw Object.assign(refusedByGraph(answer ?? {}, otherwise), { status });

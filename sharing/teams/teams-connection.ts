@@ -12,7 +12,10 @@ import type { Graph } from './graph';
 
 const PORT = 4348;
 const RETURN_PATH = '/teams/callback';
-/** To these, the people of most companies may agree by themselves; what reads chats or contacts is not among them. */
+/**
+ * Permissions that people in most companies can grant themselves. Those for reading chats or contacts would need an
+ * administrator.
+ */
 const SCOPES = 'User.Read User.ReadBasic.All Chat.Create ChatMessage.Send Files.ReadWrite offline_access';
 const FAILED = 'Microsoft token request failed.';
 
@@ -21,7 +24,7 @@ export type TeamsStatus = {
   connected: boolean;
   hasCredentials: boolean;
   needsSignIn: boolean;
-  /** There was a connection, and Microsoft refuses it. */
+  /** There was a connection, but Microsoft no longer accepts it. */
   ended?: boolean;
 } & Partial<TeamsIdentity>;
 
@@ -29,7 +32,7 @@ type Outside = {
   graph: Graph['graph'];
   settings: () => Pick<Settings, 'outlookClientId'>;
   environment: Record<string, string | undefined>;
-  /** Read anew from the account's home with each change of account. */
+  /** Loaded again from the account's data folder whenever the account changes. */
   tokens: Pick<AccountTokens, 'teamsTokens'>;
   secrets: Pick<SecretFiles, 'writeJsonSecret'>;
   libraryContext: () => LibraryContext;
@@ -67,7 +70,7 @@ export function createTeamsConnection(outside: Outside) {
     return { userId: me.id ?? '', user: me.displayName || email, email, team: '' };
   }
 
-  /** Several may ask at once, but a refresh token can be good for one answer only. */
+  /** Renews the tokens only once if several requests need it, because a refresh token may be valid for a single use. */
   function refresh(before: OAuthTokens): Promise<OAuthTokens> {
     if (!before.refreshToken) throw userError('NEEDS_RECONNECTING', 'Microsoft Teams needs reconnecting.');
     if (refreshing?.before === before) return refreshing.tokens;
@@ -82,9 +85,9 @@ export function createTeamsConnection(outside: Outside) {
     const began = libraryContext();
     const renewed = await tokensFor(renewalOf(before));
     const kept = { ...renewed, email: before.email };
-    // Another connection or another account may have come meanwhile.
+    // Another connection or account may be in use by now.
     if (tokens.teamsTokens !== before || !stillBound(libraryContext, began)) return kept;
-    // The old ones may be spent: with a full disk, the new ones hold at least for this run.
+    // The old tokens may be used up. If the disk is full, the new ones work at least in this run.
     tokens.teamsTokens = kept;
     try {
       persistTeamsTokens(kept);
@@ -103,12 +106,12 @@ export function createTeamsConnection(outside: Outside) {
 
   async function withAccess<Result>(ask: (token: string) => Promise<Result>): Promise<Result> {
     const held = requireTokens();
-    // One of an earlier version can lack a permission that is needed by now.
+    // A token from an earlier version may lack a permission that is needed now.
     const isEnough = held.scope === SCOPES && isFresh(held, now());
     return askWithAccess(isEnough ? held : null, async () => refresh(requireTokens()), ask);
   }
 
-  /** Access that Microsoft takes now, and whose it is. */
+  /** Returns a token that Microsoft accepts now, and the user to whom it belongs. */
   const ensureTeams = (signal?: AbortSignal) =>
     withAccess(async (token) => ({ token, self: await identity(token, signal) }));
 
@@ -151,7 +154,7 @@ export function createTeamsConnection(outside: Outside) {
       return true;
     },
 
-    /** Another account has come into use: nobody waits for what the former one has begun. */
+    /** Called when another account comes into use, to stop waiting for the sign-in of the former one. */
     cancelSignIn: () => cancelListen(port),
   };
 }

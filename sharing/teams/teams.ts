@@ -31,11 +31,11 @@ export type TeamsParts = {
   underWay: SharesUnderWay;
   openInBrowser: (address: string) => unknown;
   environment?: Record<string, string | undefined>;
-  /** Where the browser comes back to; Microsoft knows the usual one. */
+  /** The port to which the browser returns. Microsoft knows the default one. */
   port?: number;
 };
 
-/** More of somebody is shown only to programs that an administrator has agreed to. */
+/** What Microsoft shows of a person. More would need the consent of an administrator. */
 type Person = { id: string; displayName: string | null; mail: string | null; userPrincipalName: string };
 
 /** Sends recordings to colleagues in Microsoft Teams, in the chats that the user has with them. */
@@ -48,7 +48,7 @@ export function createTeams(parts: TeamsParts) {
   const share = createDirectShare({ ...parts, notConnected });
 
   async function teamsContacts(given: unknown): Promise<ShareContact[]> {
-    // Microsoft searches by words, and these signs would end what it searches for.
+    // Microsoft searches for words, and these characters would end the search text.
     const query = String(given ?? '')
       .replace(/["\\&:]/g, ' ')
       .trim();
@@ -78,10 +78,10 @@ export function createTeams(parts: TeamsParts) {
       async send(video) {
         const freshToken = async () => (await connection.ensureTeams(signal)).token;
         const access = await connection.ensureTeams(signal);
-        // It can be the next account's by now.
+        // The token may be that of another account by now.
         video.beforeSending();
         const sent = await shareVideo({ ...video, ...access, freshToken, userId, note });
-        // The user lands in the chat; without a browser the message is there all the same.
+        // Shows the user the chat. If no browser opens, the message has been sent all the same.
         if (externalLinkAllowed(sent.webUrl)) inBackground('tavlo: teams chat', () => parts.openInBrowser(sent.webUrl));
         return sent;
       },
@@ -111,7 +111,7 @@ export function createTeams(parts: TeamsParts) {
   };
 }
 
-/** Somebody from outside has their own address in the name that the company has given them. */
+/** The user name of a guest contains their own address and `#EXT#`. */
 const isGuest = ({ userPrincipalName }: Person) => userPrincipalName.includes('#EXT#');
 
 function contactOf({ id, displayName, mail, userPrincipalName }: Person): ShareContact {

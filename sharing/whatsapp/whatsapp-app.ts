@@ -33,22 +33,22 @@ export type Computer = {
   platform: PlatformName;
   environment: Record<string, string | undefined>;
   exists: (path: string) => boolean;
-  /** What lies in a folder; nothing when it can't be read. */
+  /** Returns the names in a folder, or none if it can't be read. */
   namesIn: (folder: string) => string[];
-  /** Runs one of the system's small tools, which answer soon or never. */
+  /** Runs one of the system's small tools, which answer quickly or never. */
   ask: (program: string, values: string[]) => Promise<{ status: number | null; stdout: string }>;
-  /** Starts a program that has nothing to do with us any more. */
+  /** Starts a program that runs on independently of this one. */
   start: (program: string) => Promise<unknown>;
-  /** Fails when no program takes the address. */
+  /** Throws if no program opens the address. */
   openAddress: (address: string) => Promise<unknown>;
 };
 
-/** The digits of a phone number, or of a chat's id before its `@`. */
+/** Returns the digits of a phone number, or of a chat's id before its `@`. */
 export const formatChatId = (input: string) => (input.split('@')[0] ?? '').replace(/\D/g, '');
 
 export type WhatsAppApp = ReturnType<typeof createWhatsAppApp>;
 
-/** WhatsApp on this computer, or in the browser where it has no program of its own. */
+/** Opens WhatsApp on this computer, or in the browser if it isn't installed. */
 export function createWhatsAppApp(computer: Computer) {
   const { platform, environment, exists, namesIn, ask, start, openAddress } = computer;
 
@@ -112,7 +112,7 @@ export function createWhatsAppApp(computer: Computer) {
       }
       return;
     }
-    // An alias of the Store can only be opened by its address.
+    // An alias from the Store can only be opened by the address `whatsapp://`.
     const program = platform === 'win32' && windowsPrograms().find((path) => !/\\WindowsApps\\/i.test(path));
     if (program) await start(program).catch(openOwnAddress);
     else await openOwnAddress();
@@ -121,7 +121,7 @@ export function createWhatsAppApp(computer: Computer) {
   return {
     isInstalled,
 
-    /** At somebody's chat, with a text to send, where a phone number is given. */
+    /** Opens WhatsApp. If a phone number is given, opens that chat with a text that is ready to send. */
     async openWhatsAppChat(phone: string, text: string, installed?: boolean): Promise<void> {
       const isNative = installed ?? (await isInstalled());
       const digits = formatChatId(phone);
@@ -148,7 +148,7 @@ type HandedOver = {
   hasPhone: boolean;
 };
 
-/** What is left for the user to do. */
+/** Returns a hint about what the user still has to do. */
 export function pasteHint({ platform, as, fileCount, lossless, installed, hasPhone }: HandedOver): string {
   const keys = platform === 'darwin' ? '⌘V' : 'Ctrl+V';
   const quality = lossless ? 'lossless MP4' : 'MP4';
@@ -158,13 +158,14 @@ export function pasteHint({ platform, as, fileCount, lossless, installed, hasPho
   }
   const opened = hasPhone ? `${app} opened.` : `Open a chat in ${app} and`;
   if (fileCount > 1) {
-    // Of several files on the clipboard, some browsers paste all each time, and others always the first.
+    // If there are several files on the clipboard, some browsers paste all of them each time, and others always the
+    // first.
     return `${fileCount} ${quality} files (each ≤64 MB), copied one at a time. ${opened} Paste the first one with ${keys}.`;
   }
   return `${quality} copied. ${opened} Paste in the chat with ${keys}.`;
 }
 
-/** The real computer, for the ways above. */
+/** Gives the functions above access to the real computer. */
 export function thisComputer(platform: PlatformName, openAddress: Computer['openAddress']): Computer {
   return {
     platform,

@@ -21,7 +21,7 @@ import type { ShareLedger } from '../share-ledger';
 import type { SharesUnderWay } from '../shares-under-way';
 import { formatChatId, pasteHint, type WhatsAppApp, type WhatsAppKind } from './whatsapp-app';
 
-/** The app takes the focus; what is copied before that could be lost. */
+/** How long to wait until the app has opened and has the focus. What is copied before that could be lost. */
 const APP_OPENS_MS = 400;
 const LARGEST_DOCUMENT = 2 * 1024 ** 3;
 
@@ -31,7 +31,7 @@ export type WhatsAppShareResult = {
   as: WhatsAppKind;
   /** Digits only. */
   phone?: string;
-  /** Only the first one is on the clipboard. */
+  /** How many parts there are. Only the first one is on the clipboard. */
   partCount: number;
   usesWeb: boolean;
   hint: string;
@@ -50,16 +50,16 @@ type WhatsAppParts = {
 };
 
 /**
- * WhatsApp takes files only from a person. So the recording is put on the clipboard, in files of a size that it takes,
- * and the user pastes them.
+ * WhatsApp accepts files only from a person. So the recording is copied to the clipboard, in files that are small
+ * enough, and the user pastes them.
  */
 export function createWhatsApp(parts: WhatsAppParts) {
   const { platform, app, copyFiles, settings, libraryContext, recordings, ledger, underWay } = parts;
   const inTurn = oneAfterAnother();
-  /** The files of the last share, for whoever pastes them one after another. */
+  /** The files of the last share, which the user can paste one after another. */
   let handedOver: string[] = [];
 
-  /** The file that others get, in plain form. */
+  /** Makes a decrypted copy of the file that others should get. */
   async function copySource(place: Settings, row: RowToShare, as: WhatsAppKind, to: string, signal: AbortSignal) {
     const part = sharedPart(place, row);
     const shared = await findShared(place, row, part);
@@ -72,7 +72,7 @@ export function createWhatsApp(parts: WhatsAppParts) {
     return { part, path, libraryFile: shared.path };
   }
 
-  /** What was made of an older cut, or under an earlier title, is not what is wanted now. */
+  /** Deletes files that were made from an older version of the film, or under an earlier title. */
   async function removeOutdated(manifest: string, source: { path: string; libraryFile: string }) {
     const [made, film] = await Promise.all([manifest, source.libraryFile].map((path) => stat(path).catch(() => null)));
     if (made && !(film && film.mtimeMs > made.mtimeMs)) return;
@@ -81,7 +81,10 @@ export function createWhatsApp(parts: WhatsAppParts) {
     await Promise.all(others.map((name) => rm(join(folder, name), { force: true })));
   }
 
-  /** The files to paste, named after the recording. They stay after the answer: the clipboard only names them. */
+  /**
+   * Makes the files to paste, named after the recording. They stay afterwards, because the clipboard only has their
+   * paths.
+   */
   async function prepare(
     began: LibraryContext,
     place: Settings,
@@ -98,7 +101,7 @@ export function createWhatsApp(parts: WhatsAppParts) {
         source.part,
         row[`${source.part}_key`] ?? '',
         row.export_key ?? '',
-        // Every export of a recording has the same name.
+        // All exports of a recording have the same name.
         row.export_made_of ?? '',
         row.created_at ?? '',
         as === 'document' ? 'doc' : 'video',
