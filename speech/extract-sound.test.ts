@@ -9,7 +9,7 @@ import { extractSound } from './extract-sound';
 const folder = mkdtempSync(join(tmpdir(), 'tavlo-sound-'));
 afterAll(() => rmSync(folder, { recursive: true }));
 
-test('what is said after a hole in the sound keeps its time', async () => {
+test('keeps the time of speech that follows a gap in the sound', async () => {
   const film = makeMedia(join(folder, 'film.mp4'), { seconds: 6, also: ['-af', soundWithout(1, 4)] });
   const wav = join(folder, 'film.wav');
   expect(await extractSound(film, wav)).toBe(true);
@@ -17,7 +17,7 @@ test('what is said after a hole in the sound keeps its time', async () => {
   expect(heard).toEqual([true, false, true]);
 });
 
-test('a damaged place costs only itself, and half a sound is none', async () => {
+test("loses only the damaged part of a sound, and fails if the drive can't read the whole file", async () => {
   const film = makeMedia(join(folder, 'damaged.mp4'), { seconds: 6 });
   const bytes = readFileSync(film);
   writeFileSync(film, bytes.fill(0, 40_000, 45_000));

@@ -5,10 +5,12 @@ import { ffmpegBin, inputFile, SOUND_IN_TIME, wholeFile } from '../library/media
 import { withPlainMedia } from '../library/storage';
 import { runTool } from './tools/run-tool';
 
-/** Reading a film takes a small part of the time that it lasts. */
+/** More than enough even for a long video: reading one takes a small fraction of its duration. */
 const LIMIT_MS = 20 * 60_000;
 
-/** Writes the sound of a film as the speech tools want it. False when the film has none. */
+/**
+ * Writes the sound of a video in the format that the speech tools need. Resolves to false if the video has no sound.
+ */
 export const extractSound = (media: string, wav: string, signal?: AbortSignal): Promise<boolean> =>
   withPlainMedia(media, (plain, leaving) =>
     extractPlain(plain, wav, signal ? AbortSignal.any([signal, leaving]) : leaving),
@@ -25,7 +27,10 @@ async function extractPlain(media: string, wav: string, signal: AbortSignal): Pr
       limitMs: LIMIT_MS,
       limitMessage: 'Transcription timed out. The saved recording can be retried.',
     });
-  /** What is damaged in a sound costs no more than its place, once all of it could be read. */
+  /**
+   * Reads a file whose sound is damaged in places, which then are silent. The sound is first copied as it is: the copy
+   * only succeeds if the whole file could be read, so a failing drive isn't mistaken for damage.
+   */
   async function extractDamaged() {
     const copy = `${wav}.mka`;
     try {

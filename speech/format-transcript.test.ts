@@ -11,7 +11,7 @@ const talk = [
   { startMs: 70_000, endMs: 71_000, text: 'We all.' },
 ];
 
-test('a paragraph lasts until a pause or another voice', () => {
+test('ends a paragraph at a pause or when the speaker changes', () => {
   expect(toTimedProse(talk)).toBe(
     [
       '[1:05] Speaker 2: We will ship it. On Friday.',
@@ -29,7 +29,7 @@ test('a paragraph lasts until a pause or another voice', () => {
 test.each([
   ['.', [0, 50, 100]],
   ['', [0, 90]],
-])('whoever never pauses gets a new paragraph after a while (sentences end with %j)', (end, begins) => {
+])('starts a new paragraph after a while if the speaker never pauses (sentences end with %j)', (end, begins) => {
   const sentences = Array.from({ length: 12 }, (_, i) => {
     return { startMs: i * 10_000, endMs: (i + 1) * 10_000, text: `And then ${i}${end}` };
   });
@@ -37,11 +37,11 @@ test.each([
   expect(stamps).toEqual(begins.map((seconds) => `[${formatClock(seconds * 1000)}`));
 });
 
-test('live text is settled lines, then open ones', () => {
+test('puts settled lines before open ones in live text', () => {
   expect(toLiveTimedProse(talk.slice(4, 5), talk.slice(5))).toBe('[1:09] Dana Levi: Who?\n[1:10] We all.\n');
 });
 
-test('notes stand below the screenshot closest in time', () => {
+test('puts text below the screenshot that is closest in time', () => {
   const shots = [0, 10_000].map((elapsedMs, i) => ({ name: `0000${i}.jpg`, elapsedMs }));
   const segments = [
     { startMs: 4000, endMs: 6000, text: 'First.' },
@@ -63,7 +63,7 @@ test('notes stand below the screenshot closest in time', () => {
   expect(toAiNotes(segments.slice(0, 1), [])).toBe('[0:04] First.\n');
 });
 
-test('without speech there is no text, and notes say so', () => {
+test('returns an empty transcript without speech, and notes that say so', () => {
   const noise = [{ startMs: 0, text: '[Music]' }];
   expect([toProse(noise), toTimedProse(noise)]).toEqual(['', '']);
   expect([toAiNotes(noise), toAiNotes(noise, [{ name: '00000.jpg', elapsedMs: 0 }]), toAiNotes([])]).toEqual(
@@ -71,7 +71,7 @@ test('without speech there is no text, and notes say so', () => {
   );
 });
 
-test('stamped lines read back as segments', () => {
+test('parses lines with times back into segments', () => {
   const text =
     'Participants: Dana Levi\n\n[1:02] Dana: hello\r\n[0:75]so we all go there right now\n[1:2] no\nno\n[1:03] ';
   expect(proseToTimedSegments(text)).toEqual([

@@ -4,21 +4,29 @@ import { collapseConsecutiveNgramRepeats, collapseLoopedSpeech, withoutLoops } f
 const phrase = 'we will ship it soon';
 
 test.each([
-  ['a phrase three times', `${phrase} ${phrase} We ${phrase.slice(3)}`, phrase],
-  ['with a rest of up to a fifth', `${phrase} ${phrase} ${phrase} so there`, phrase],
-  ['fourteen words', `${phrase} ${phrase} we will ship it`, `${phrase} ${phrase} we will ship it`],
-  ['a sentence beside itself', 'We agree. we agree! Then we go.', 'We agree. Then we go.'],
-  ['a sentence that drowns the others', 'Yes. No. Yes. No. Yes.', 'Yes. No. No.'],
+  ['a phrase that comes three times', `${phrase} ${phrase} We ${phrase.slice(3)}`, phrase],
+  ['a phrase that comes three times, and a few more words', `${phrase} ${phrase} ${phrase} so there`, phrase],
+  ['too few words to be a loop', `${phrase} ${phrase} we will ship it`, `${phrase} ${phrase} we will ship it`],
+  ['a sentence that comes twice in a row', 'We agree. we agree! Then we go.', 'We agree. Then we go.'],
+  ['a sentence that keeps coming back', 'Yes. No. Yes. No. Yes.', 'Yes. No. No.'],
   [
-    'other sentences in another script',
+    'different sentences in another script',
     'Приезд 5 марта. Отъезд 5 апреля. Все?',
     'Приезд 5 марта. Отъезд 5 апреля. Все?',
   ],
-  ['turns on one line', 'Shall we? Dana Levi: Yes. You: Good.', 'Shall we?\n\nDana Levi: Yes.\n\nYou: Good.'],
-  ['a turn with its time', '[0:01] Ann: It is ready. Question: who?', '[0:01] Ann: It is ready. Question: who?'],
-  ['a stored text', '[0:01] You: We  agree.\r\n\r\n[0:05] Yes.\n', '[0:01] You: We agree.\n\n[0:05] Yes.\n'],
-  ['nothing', ' \n ', ''],
-])('%s', (_, text, collapsed) => {
+  [
+    'several speakers on one line',
+    'Shall we? Dana Levi: Yes. You: Good.',
+    'Shall we?\n\nDana Levi: Yes.\n\nYou: Good.',
+  ],
+  ['a time and a speaker', '[0:01] Ann: It is ready. Question: who?', '[0:01] Ann: It is ready. Question: who?'],
+  [
+    'extra spaces and line breaks',
+    '[0:01] You: We  agree.\r\n\r\n[0:05] Yes.\n',
+    '[0:01] You: We agree.\n\n[0:05] Yes.\n',
+  ],
+  ['no text', ' \n ', ''],
+])('cleans up a transcript with %s', (_, text, collapsed) => {
   expect(collapseLoopedSpeech(text)).toBe(collapsed);
 });
 
@@ -27,7 +35,7 @@ test.each([
   ['participants: Noa Adler, noa adler\n[0:01] Dana Levi: Hi.', 'Participants: Noa Adler\n\n[0:01] Dana Levi: Hi.'],
   ['Participants: Screen, Room 4\n\nHi.', 'Hi.'],
   ['Participants:\n\nDana Levi: Hi.', 'Dana Levi: Hi.'],
-])('of the participants in %j only speakers stay', (text, trimmed) => {
+])('keeps only people who speak in the participants of %j', (text, trimmed) => {
   expect(collapseLoopedSpeech(text)).toBe(trimmed);
 });
 
@@ -36,7 +44,7 @@ test.each([
   ['I mean I mean I mean I mean we should go', 'I mean we should go'],
   ['I mean I mean I mean we should go now', 'I mean I mean I mean we should go now'],
   [' go go go go ', 'go go go go'],
-])('captions show %j as %j', (heard, shown) => {
+])('shortens the caption %j to %j', (heard, shown) => {
   expect(collapseConsecutiveNgramRepeats(heard)).toBe(shown);
 });
 
@@ -45,7 +53,7 @@ test.each([
   ['a b a b a b c', 'a b c'],
   ['b c d a b c d a b c d a b e', 'b c d a e'],
   ['a a b b a b', 'a a b b a b'],
-])('of the segments %j stay %j', (given, left) => {
+])('reduces the segments %j to %j', (given, left) => {
   const segments = given.split(' ').map((text) => ({ text }));
   expect(withoutLoops(segments)).toEqual(left.split(' ').map((text) => ({ text })));
 });

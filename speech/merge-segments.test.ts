@@ -11,25 +11,25 @@ const said = (startMs: number, endMs: number, text: string, more: Partial<Transc
 
 test.each([
   [
-    'a longer hearing revises the first',
+    'a longer result replaces the first',
     [said(0, 3000, 'We will ship it', { speaker: 2 })],
     [said(2000, 5000, 'We will ship it on Friday')],
     [said(0, 5000, 'We will ship it on Friday', { speaker: 2 })],
   ],
   [
-    'the same words widen the first',
+    'a result with the same words extends the first',
     [said(0, 2000, 'Okay, thanks!')],
     [said(1500, 3000, 'okay thanks so'), said(2900, 3200, '[Music]')],
     [said(0, 3000, 'okay thanks so')],
   ],
   [
-    'what is said again later stays',
+    'words that are said again later are kept',
     [said(0, 2000, 'Okay, thanks!')],
     [said(2100, 3000, 'okay thanks')],
     [said(0, 2000, 'Okay, thanks!'), said(2100, 3000, 'okay thanks')],
   ],
   [
-    'sentences of one hearing that begin alike are two, a loop is one',
+    'similar sentences in one result are kept, but a loop is merged',
     [said(0, 1000, 'Send the report to Anna.'), said(1000, 2000, 'Send the report to Omar.')],
     [said(5000, 6000, 'So.'), said(6000, 7000, 'So.'), said(7000, 8000, 'Some say so.')],
     [
@@ -40,12 +40,12 @@ test.each([
     ],
   ],
   [
-    'late arrivals find their place, broken times are mended',
+    'late results are sorted in, and invalid times are corrected',
     [said(4000, 5000, 'Then we review')],
     [said(3000, Number.NaN, 'Hello')],
     [said(3000, 3000, 'Hello'), said(4000, 5000, 'Then we review')],
   ],
-])('merging windows: %s', (_, existing, incoming, merged) => {
+])('merges windows: %s', (_, existing, incoming, merged) => {
   expect(mergeWindows(existing, incoming)).toEqual(merged);
 });
 
@@ -66,6 +66,6 @@ test.each([
     [said(0, 2000, 'We will ship it.'), said(3000, 4000, 'Who tests?')],
     [said(0, 2000, 'We will ship it.'), said(3000, 4000, 'Who tests?')],
   ],
-])('of overlapping windows %j stays %j', (windows, kept) => {
+])('reduces the overlapping windows %j to %j', (windows, kept) => {
   expect(dedupeOverlappingSegments(windows)).toEqual(kept);
 });

@@ -3,7 +3,7 @@ import { createModelMemory } from './model-memory';
 
 const OFF = { TAVLO_LITE_PIPELINE: '0' };
 
-test('speech server, speaker separation and text model take the memory in turn', async () => {
+test('runs the speech server, speaker separation and the text model one after another', async () => {
   const order: string[] = [];
   const step =
     (name: string, fails = false) =>

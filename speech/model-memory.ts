@@ -1,7 +1,7 @@
 import { setTimeout as wait } from 'node:timers/promises';
 import * as litePipeline from '../core/lite-pipeline';
 
-/** A stalled install of the speaker tools must not hold up every finished meeting. */
+/** Limits the wait for speaker separation, so that a stalled install doesn't block every finished meeting. */
 const DIARIZER_IDLE_LIMIT_MS = 5 * 60_000;
 
 type Step = () => Promise<unknown>;
@@ -10,15 +10,15 @@ type MemoryUsers<Settings> = {
   speechRuntime?: { stop: Step; whenIdle?: Step };
   diarizer?: { ensureInstalled: Step; whenIdle: Step };
   summariser?: { preloadLiteRunner: (settings: Settings) => Promise<unknown> };
-  /** Whether the text model will be needed: online the hosted service writes the summary. */
+  /** Whether the text model will be needed. If not, the hosted service writes the summary. */
   wanted?: (settings: Settings) => boolean;
 };
 
 export type ModelMemory<Settings> = ReturnType<typeof createModelMemory<Settings>>;
 
 /**
- * On the lite tier the speech model, the speaker separation and the text model hold the machine's memory one after
- * another, never together. What fails to give way is only waited for; the work itself always goes on.
+ * On the lite tier, the speech model, speaker separation and the text model use the machine's memory one after another,
+ * never at the same time. If one of them fails to stop, the next one starts anyway.
  */
 export function createModelMemory<Settings>(
   { speechRuntime, diarizer, summariser, wanted = () => true }: MemoryUsers<Settings>,
@@ -39,7 +39,7 @@ export function createModelMemory<Settings>(
     await Promise.race([quietly(diarizer.whenIdle), wait(DIARIZER_IDLE_LIMIT_MS, null, { ref: false })]);
   }
 
-  /** Starts loading and does not wait for it: the summary that follows finds the model loaded or loading. */
+  /** Starts to load the text model without waiting for it, so that the summary can begin sooner. */
   function preloadTextModel(settings: Settings) {
     if (!isLite() || !wanted(settings)) return;
     summariser?.preloadLiteRunner(settings).catch((error) => {
@@ -57,7 +57,10 @@ export function createModelMemory<Settings>(
       return work();
     },
 
-    /** Before a meeting ends its speaker tools should be there. A later download tries again. */
+    /**
+     * Installs the speaker tools before a meeting ends, if they are missing. If that fails, a later download tries
+     * again.
+     */
     async ensureSpeakerTools() {
       if (isLite()) await quietly(diarizer?.ensureInstalled);
     },

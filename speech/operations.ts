@@ -9,7 +9,7 @@ export const speechOperations = {
   onTranscribeToolsFailed: subscription<[failure: ToolsFailure]>('transcribe-tools-failed'),
   onWhisperProgress: subscription<[progress: InstallProgress]>('whisper-progress'),
 
-  // From outside.
+  // From outside: for tests and other programs that control a window.
   diarizeInstall: request<[], DiarizeStatus>('diarize-install'),
   diarizeStatus: request<[], DiarizeStatus>('diarize-status'),
   whisperInstall: request<[], SpeechToolStatus>('whisper-install'),

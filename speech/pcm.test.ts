@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { pcmToWav } from './pcm';
 
-test('a WAV file says how its samples are to be read', () => {
+test('writes the audio format into the header of a WAV file', () => {
   const wav = pcmToWav(new Uint8Array(3200).fill(7));
   const header = new DataView(wav.buffer, wav.byteOffset, 44);
   expect(wav.toString('latin1', 0, 4) + wav.toString('latin1', 8, 16) + wav.toString('latin1', 36, 40)).toBe(

@@ -1,14 +1,14 @@
-/** The audio that the speech tools read: 16 kHz, one channel, 16-bit signed little-endian. */
+/** The audio format of the speech tools: 16 kHz, mono, 16-bit signed little-endian. */
 export const SAMPLE_RATE = 16_000;
 export const BYTES_PER_SAMPLE = 2;
 
 const HEADER_BYTES = 44;
 
-/** Also for audio that lies elsewhere, by its length in bytes. */
+/** Only needs the length in bytes, so it also works for audio that isn't in memory. */
 export const pcmDurationMs = ({ length }: { length: number }) =>
   Math.round((Math.floor(length / BYTES_PER_SAMPLE) / SAMPLE_RATE) * 1000);
 
-/** How loud it is: the root mean square of the samples; 0 without any. */
+/** Returns the loudness as the root mean square of the samples; 0 if there are none. */
 export function pcmLevel(pcm: Uint8Array): number {
   const samples = Math.floor(pcm.length / BYTES_PER_SAMPLE);
   const view = new DataView(pcm.buffer, pcm.byteOffset, pcm.byteLength);
@@ -17,7 +17,7 @@ export function pcmLevel(pcm: Uint8Array): number {
   return samples === 0 ? 0 : Math.sqrt(sum / samples);
 }
 
-/** The samples as the bytes of a WAV file. */
+/** Returns the content of a WAV file with these samples. */
 export function pcmToWav(pcm: Uint8Array, sampleRate = SAMPLE_RATE): Buffer {
   const header = Buffer.alloc(HEADER_BYTES);
   header.write('RIFF', 0, 'latin1');

@@ -1,8 +1,8 @@
-/** Cuts transcript segments where another voice takes over. */
+/** Splits transcript segments where the speaker changes. */
 
 import { type SpeakerTurn, segmentEndMs, segmentStartMs, type TranscriptSegment } from './transcript-segment';
 
-/** The pieces carry the voices as the turns number them. */
+/** Splits segments at the turns. Each part gets the speaker number of its turn. */
 export function splitSegmentsAtSpeakerTurns(
   segments: readonly TranscriptSegment[],
   turns: readonly SpeakerTurn[],
@@ -11,7 +11,7 @@ export function splitSegmentsAtSpeakerTurns(
   return segments.flatMap((segment) => splitSegmentAtTurns(segment, joined));
 }
 
-/** The turns come in order, each voice's own apart from each other. */
+/** Expects the turns in order of time, without overlaps between turns of the same speaker. */
 function splitSegmentAtTurns(segment: TranscriptSegment, turns: readonly SpeakerTurn[]): TranscriptSegment[] {
   const [startMs, endMs] = [segmentStartMs(segment), segmentEndMs(segment)];
   const heard = turns.filter((turn) => Math.min(endMs, turn.endMs) > Math.max(startMs, turn.startMs));
@@ -23,7 +23,7 @@ function splitSegmentAtTurns(segment: TranscriptSegment, turns: readonly Speaker
   const wordsUntil = (ms: number) =>
     words.length * Math.min(1, Math.max(0, (ms - startMs) / Math.max(1, endMs - startMs)));
   const pieces = heard.flatMap((turn) => {
-    // Rounded outwards: a word at the border may belong to either voice.
+    // Rounded outwards, because a word at the border may belong to either speaker.
     const first = Math.floor(wordsUntil(turn.startMs));
     const text = words.slice(first, Math.max(first + 1, Math.ceil(wordsUntil(turn.endMs)))).join(' ');
     const piece = { startMs: Math.max(startMs, turn.startMs), endMs: Math.min(endMs, turn.endMs), text };
@@ -33,8 +33,8 @@ function splitSegmentAtTurns(segment: TranscriptSegment, turns: readonly Speaker
 }
 
 /**
- * In order, with those of one voice that overlap or touch as one. Live captions hear the same audio in several passes;
- * cut at the turns of each, their text would multiply.
+ * Sorts the turns, and joins those of the same speaker that overlap or touch. Live captions analyse the same audio
+ * several times. Without this, a segment would be split at the turns of every analysis, and its text repeated.
  */
 function joinTurns(turns: readonly SpeakerTurn[]): SpeakerTurn[] {
   const joined: SpeakerTurn[] = [];

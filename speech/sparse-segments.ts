@@ -3,22 +3,22 @@ import { speechMsIn } from './speech-windows';
 import { spokenWordList } from './spoken-text';
 import { segmentEndMs, segmentStartMs, type TranscriptSegment } from './transcript-segment';
 
-/** For whoever speaks very slowly. */
+/** Even very slow speakers don't take longer than this. A slower estimate means that words are missing. */
 const MOST_MS_PER_CHARACTER = 120;
-/** A segment whose words take up less of its sound than this lacks some. */
+/** If the words of a segment explain less than this share of its speech, some are missing. */
 const FULL_SHARE = 0.6;
-/** What is worth hearing again. */
+/** Shorter gaps aren't worth transcribing again. */
 const LEAST_LEFT_OUT_MS = 3000;
 
-/** Without the words that the recogniser only repeats. */
+/** Leaves out words that the recogniser only repeats. */
 const textOf = ({ text }: TranscriptSegment) => collapseLine(text);
 
 export const wordsIn = (segments: readonly TranscriptSegment[]) =>
   segments.reduce((sum, segment) => sum + spokenWordList(textOf(segment)).length, 0);
 
 /**
- * The segments that say too little for how long somebody speaks in them: the recogniser has folded minutes into a few
- * words, or left out a sentence. How fast people speak, the other segments tell.
+ * Returns the segments that have too little text for the speech in them. The recogniser sometimes reduces minutes to a
+ * few words, or leaves out a sentence. The usual pace of the speakers is estimated from all segments.
  */
 export function sparseSegments(
   segments: readonly TranscriptSegment[],

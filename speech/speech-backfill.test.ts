@@ -22,8 +22,9 @@ const asSegments = (said: Said[]): TranscriptSegment[] =>
   said.map(([startMs, endMs, text]) => ({ startMs, endMs, text }));
 
 /**
- * A recording in which this is said, heard again by a recogniser that hears everything in its window but what is unclear.
- * In a longer window than it takes, it repeats the first sentence.
+ * Backfills a recording in which `spoken` was said, after a first pass that returned `pass`. The fake recogniser hears
+ * everything in its window except for what is `unclear`. In windows longer than `stuckAfterMs`, it repeats the first
+ * sentence.
  */
 async function backfilled(
   durationMs: number,
@@ -59,7 +60,7 @@ const start: Said = [0, 2000, 'We will ship it.'];
 const lost: Said = [4000, 6000, 'But who tests it?'];
 const end: Said = [10_000, 12_000, 'Then we rest.'];
 
-test('what a pass has left out is heard again, and nothing else', async () => {
+test('transcribes again only what the pass has missed', async () => {
   const whole = await backfilled(12_000, [start, lost, end], [start, end]);
   expect(whole).toEqual({ windows: [[3740, 6490]], said: [start, lost, end] });
   const roughly: Said[] = [start, [4700, 5400, lost[2]], [9500, 11_300, end[2]]];
@@ -72,16 +73,16 @@ test.each([
   ['the middle', [1], ''],
   ['the end', [2], ''],
   ['everything', [0, 1, 2], ''],
-  ['the beginning, below a tag', [0], '[BLANK_AUDIO]'],
-  ['the beginning, below music', [0], '♪♪'],
-])('%s is heard again', async (_, left, written) => {
+  ['the beginning, which it marked as silent', [0], '[BLANK_AUDIO]'],
+  ['the beginning, which it marked as music', [0], '♪♪'],
+])('finds speech that the pass has missed: %s', async (_, left, written) => {
   const said = [8000, 10_500, 12_800].map((startMs, i): Said => [startMs, startMs + 900, `Here comes ${i}.`]);
   const pass = said.filter((_, i) => !left.includes(i));
   const over: Said[] = written ? [[0, 9500, written]] : [];
   expect((await backfilled(15_000, said, [...over, ...pass])).said).toEqual(said);
 });
 
-test('phrases that the model leaves out again when it hears them together, it hears one by one', async () => {
+test('transcribes phrases one by one if the model misses them together', async () => {
   const phrases: Said[] = [
     [2300, 3300, 'On Friday.'],
     [4500, 5600, 'But who tests it?'],
@@ -98,7 +99,7 @@ test('phrases that the model leaves out again when it hears them together, it he
   expect(segments).toEqual(asSegments(said));
 });
 
-test('an answer stays, whatever is said next', async () => {
+test('keeps a short answer, whatever is said next', async () => {
   const said: Said[] = [
     [0, 3000, 'Is the contract signed?'],
     [3000, 6000, 'No.'],
@@ -107,14 +108,14 @@ test('an answer stays, whatever is said next', async () => {
   expect((await backfilled(14_000, said, said)).said).toEqual(said);
 });
 
-test('the last word before a pause stands there once, and what was heard in silence not at all', async () => {
+test('keeps the last word before a pause once, and drops text that was recognised in silence', async () => {
   const invented: Said = [13_000, 16_000, 'Is the report on Monday.'];
   const lastWord: Said = [1760, 1990, 'one.'];
   const { said } = await backfilled(16_000, [start, lastWord, lost, end], [start, end, invented]);
   expect(said).toEqual([start, lost, end]);
 });
 
-test('the words that are said after the end of their segment stand there once', async () => {
+test('keeps words once if they are spoken after the end of their segment', async () => {
   const sentence: Said[] = [
     [0, 2600, 'We will ship the new beta'],
     [2600, 4000, 'on Friday.'],
@@ -127,7 +128,7 @@ test('the words that are said after the end of their segment stand there once', 
   expect(said.map(([, , text]) => text)).toEqual(['We will ship the new beta on Friday.', end[2]]);
 });
 
-test('the end of a sentence stays that the model has cut off without a time, and a sentence without one does not', async () => {
+test('keeps the end of a split sentence that has no duration, but drops whole sentences without one', async () => {
   const [begin, rest] = [
     'We will ship the new beta to everybody who',
     'has asked for it, as soon as nothing is left to do.',
@@ -142,32 +143,36 @@ test('the end of a sentence stays that the model has cut off without a time, and
 });
 
 test.each<[string, Said[], Said[]]>([
-  ['has the same a little earlier', [[3000, 5000, 'but who tests it']], []],
-  ['has two sentences in one', [[3900, 11_800, 'But who tests it? Then we can rest.']], []],
+  ['has the same sentence a little earlier', [[3000, 5000, 'but who tests it']], []],
+  ['has two sentences in one line', [[3900, 11_800, 'But who tests it? Then we can rest.']], []],
   [
-    'has what the file lacks',
+    'has a sentence that the file lacks',
     [
       [7000, 8900, 'Ann does.'],
       [10_000, 12_000, 'Then we rest'],
     ],
     [[7000, 8900, 'Ann does.']],
   ],
-  ['goes on after the file', [[13_000, 14_000, 'Good night everybody.']], [[13_000, 14_000, 'Good night everybody.']]],
+  [
+    'continues after the end of the file',
+    [[13_000, 14_000, 'Good night everybody.']],
+    [[13_000, 14_000, 'Good night everybody.']],
+  ],
   ['comes late', [[12_100, 13_000, 'Then we rest']], []],
-  ['hears words in silence', [[7000, 8900, 'Is the report on Monday?']], []],
-])('a caption that %s', async (_, captions, added) => {
+  ['has words where nobody speaks', [[7000, 8900, 'Is the report on Monday?']], []],
+])('adds only missing sentences from a caption that %s', async (_, captions, added) => {
   const spoken = added.filter(([startMs]) => startMs < 12_000);
   const { said } = await backfilled(12_000, [start, lost, end], [start, lost, end], captions, spoken);
   expect(said).toEqual([start, lost, ...spoken, end, ...added.filter(([startMs]) => startMs > 12_000)]);
 });
 
-test('no sentence goes on after the recording', async () => {
+test('ends the last sentence with the recording', async () => {
   expect((await backfilled(12_000, [start, lost, end], [start, lost, [7000, 1e300, end[2]]])).said.at(-1)?.[1]).toBe(
     12_000,
   );
 });
 
-test('where nobody speaks, nobody listens again, and a long gap is heard where somebody does', async () => {
+test('ignores silence, but finds speech in a long gap', async () => {
   const late: Said = [90_000, 92_000, 'Are you still there?'];
   const thanks: Said = [200_000, 202_000, 'Thanks.'];
   const others = Array.from({ length: 10 }, (_, i): Said => [210_000 + i * 3000, 212_000 + i * 3000, `Line ${i}.`]);
@@ -177,7 +182,7 @@ test('where nobody speaks, nobody listens again, and a long gap is heard where s
   expect((await backfilled(12_000, [start, end], [start, end])).windows).toEqual([]);
 });
 
-test('a long cue gives way to what its slices say, once', async () => {
+test('replaces a long segment with the sentences in its pieces, each of them once', async () => {
   const sentences: Said[] = [
     [0, 4000, 'First we talk about the plan.'],
     [5000, 9500, 'The plan is good and long.'],
@@ -194,7 +199,7 @@ test('a long cue gives way to what its slices say, once', async () => {
   expect((await backfilled(21_000, [[0, 5010, 'First.']], [cue])).said).toEqual([[0, 5010, cue[2]]]);
 });
 
-/** Four minutes, with short and long pauses by turns. */
+/** Four minutes of speech, with short and long pauses in turn. */
 const talk = Array.from({ length: 50 }, (_, i): Said => {
   const startMs = 900 + i * 4800 - (i % 2) * 1200;
   const more = i % 5 ? '' : ', and everybody here';
@@ -203,13 +208,13 @@ const talk = Array.from({ length: 50 }, (_, i): Said => {
 
 test.each<[string, ModelHabits]>([
   ['lets segments last until the next one', { edgeToEdge: true }],
-  ['cuts them anywhere', { edgeToEdge: true, longest: 30 }],
-  ['is half a second off', { edgeToEdge: true, offMs: 500 }],
+  ['cuts segments anywhere', { edgeToEdge: true, longest: 30 }],
+  ['gives times that are half a second off', { edgeToEdge: true, offMs: 500 }],
   ['repeats itself for two minutes', { loop: [60_000, 180_000] }],
   ['repeats a sentence of two segments', { edgeToEdge: true, longest: 30, loop: [60_000, 180_000] }],
   ['writes music where nobody speaks', { inSilence: '♪♪' }],
-  ['invents words there', { edgeToEdge: true, inSilence: 'So this is what we are going to do.' }],
-])('a talk is there whole, once and in its paragraphs when the model %s', async (_, habits) => {
+  ['invents words where nobody speaks', { edgeToEdge: true, inSilence: 'So this is what we are going to do.' }],
+])('restores a whole talk with its paragraphs when the model %s', async (_, habits) => {
   const durationMs = 250_000;
   const spoken = asSegments(talk) as Required<TranscriptSegment>[];
   const pass = heardByFullSizedModel(spoken, durationMs, habits);
@@ -224,8 +229,8 @@ test.each<[string, ModelHabits]>([
 
 test.each([
   ['many segments', false],
-  ['a single one', true],
-])('who talks without a pause is there whole when the model gets stuck again, in %s', async (_, inOneSegment) => {
+  ['a single segment', true],
+])('restores speech without pauses when the model gets stuck again, in %s', async (_, inOneSegment) => {
   const quick = Array.from(
     { length: 80 },
     (_, i): Said => [i * 3000, i * 3000 + 2630, `Now comes question number ${i}.`],
@@ -240,14 +245,14 @@ test.each([
 
 const minute = Array.from({ length: 5 }, (_, i): Said => [i * 15_000, i * 15_000 + 8000, `Here comes topic ${i + 1}.`]);
 
-test('a pass that heard next to nothing is replaced, unless hearing again brings less', async () => {
+test('replaces a pass that heard almost nothing, unless the second attempt finds even less', async () => {
   const sparse: Said[] = [[0, 70_000, 'Here comes the topic.']];
   expect((await backfilled(70_000, minute, sparse)).said).toEqual(minute);
   expect((await backfilled(70_000, minute.slice(0, 1), [[0, 70_000, 'So much was said there.']])).said).toHaveLength(1);
   expect((await backfilled(70_000, minute, [])).said).toEqual(minute);
 });
 
-test('a server that hears only noise is believed', async () => {
+test('does not ask the command line again when the server hears only noise', async () => {
   const knocks = Array.from({ length: 5 }, (_, i): Said => [i * 2000, i * 2000 + 300, 'Knock.']);
   await backfilled(10_000, knocks, []);
   const inferPcm = vi.fn(async () => []);
@@ -258,7 +263,7 @@ test('a server that hears only noise is believed', async () => {
   expect([inferPcm.mock.calls.length, runCliExclusive.mock.calls.length]).toEqual([1, 0]);
 });
 
-test('without readable audio the pass stays as it is; with nothing at all that is an error', async () => {
+test('keeps the first pass if the audio is unreadable, but fails if there is no text at all', async () => {
   const outside = { transcribeWindow: async () => [], ensureStarted: async () => true };
   writeFileSync(wavPath, pcmToWav(new Uint8Array(2), 8000));
   const segments = asSegments([start]);
@@ -269,7 +274,7 @@ test('without readable audio the pass stays as it is; with nothing at all that i
 test.each([
   ['server', false],
   ['command line', true],
-])('the real %s finds a sentence that a pass has lost', async (_, preferCli) => {
+])('finds a missing sentence with the real %s', async (_, preferCli) => {
   const vendor = join(checkoutFolder, 'vendor', 'whisper');
   const whisper = createWhisper({ userData: folder, resourcesPath: folder, vendor, useTestModel: true });
   mkdirSync(dirname(whisper.downloadedModelPath()), { recursive: true });

@@ -7,7 +7,7 @@ test.each([
   ['Click, so you can subscribe and like it', "Don't forget the new videos", 'Stream it, and stay tuned'],
   ['Thank you.', 'Bye!', 'Mm-hmm.', 'Uh huh', 'Sighs', '(exhales).'],
   ['3, 2, 1', '2024', '{[()]} {[()]}', '', '  '],
-])('nobody said %j, %j or the like', (...texts) => {
+])('drops %j, %j and similar texts from captions', (...texts) => {
   expect(texts.filter((text) => filterLiveTranscriptText(text) !== '')).toEqual([]);
 });
 
@@ -19,13 +19,13 @@ test.each([
   ['Room 2024', 'Room 2024'],
   ['The video shows the new channel', 'The video shows the new channel'],
   ['(a) (b) (c) are the options we have today', '(a) (b) (c) are the options we have today'],
-])('%j is speech', (text, cleaned) => {
+])('keeps the speech in %j', (text, cleaned) => {
   expect(filterLiveTranscriptText(text)).toBe(cleaned);
 });
 
 const kept = (...texts: string[]) => withSpokenTexts(texts.map((text) => ({ text }))).map(({ text }) => text);
 
-test('the transcript that is kept loses no sentence and no number for a phrase that is often invented', () => {
+test('keeps real sentences and numbers in stored transcripts, but drops invented ones', () => {
   const said = [
     'Have a great weekend, and please send me the contract by Monday.',
     'We use Google Analytics.',
@@ -52,13 +52,13 @@ test('the transcript that is kept loses no sentence and no number for a phrase t
   expect(kept(...invented).filter(Boolean)).toEqual([]);
 });
 
-test('a segment that is cut out of a sentence is not taken for a phrase', () => {
+test('keeps a part of a sentence even if it looks like an invented phrase', () => {
   const cut = ['He wants to say to all of you who have come here today a big', 'thank you.', 'Thank you.'];
   expect(kept(...cut)).toEqual([cut[0], cut[1], '']);
   expect(kept('Thank you', 'for the report, Dana.')).toEqual(['Thank you', 'for the report, Dana.']);
 });
 
-test('speech begins at a level of 40', () => {
+test('recognises speech from a level of 40', () => {
   const tone = (level: number) => new Uint8Array(new Int16Array(160).fill(level).buffer);
   expect([39, 40, -40].map((level) => pcmHasSpeech(tone(level)))).toEqual([false, true, true]);
   expect([new Uint8Array(0), new Uint8Array(1)].map((pcm) => pcmHasSpeech(pcm, 0))).toEqual([false, false]);

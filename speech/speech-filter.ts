@@ -1,6 +1,6 @@
 /**
- * The recogniser writes more than speech: noise tags, sound effects and, on silence, phrases it has learned from online
- * videos. None of that belongs in captions or transcripts.
+ * Removes text that isn't speech. The recogniser also writes tags for noise and sound effects, and in silence, phrases
+ * that it has learned from online videos.
  */
 
 import { pcmLevel } from './pcm';
@@ -16,13 +16,13 @@ const TAG = String.raw`(?:\[[^\]]{0,40}\]|\([^)]{0,40}\)|\*[^*]{0,40}\*)`;
 const ONLY_TAGS = new RegExp(String.raw`^${TAG}(?:\s+${TAG})*$`);
 const ONLY_OPEN_BRACKETS = /^(?:\[\s*)+$/;
 
-/** Whether the text is nothing but tags like "[Music]", "(upbeat music)" or "*laughs*". */
+/** Whether the text consists only of tags like "[Music]", "(upbeat music)" or "*laughs*". */
 export function isNonSpeech(text: string): boolean {
   const whole = text.trim();
   return !whole || ONLY_OPEN_BRACKETS.test(whole) || ONLY_TAGS.test(whole);
 }
 
-/** Signs for music, and dots, are none. */
+/** Whether the text has letters or digits, not just dots or music symbols. */
 export const hasWords = (text: string) => /[\p{L}\p{N}]/u.test(text);
 
 const MOOD = 'gentle|dramatic|upbeat|sad|soft|ambient';
@@ -69,7 +69,7 @@ const LIVE_HALLUCINATION = new RegExp(
   'i',
 );
 
-/** Two hints together, in either order; each alone may be real speech. */
+/** Pairs that only indicate an invented phrase together, in any order. Each alone may be real speech. */
 const HALLUCINATED_TOGETHER: [RegExp, RegExp][] = [
   [/subscribe/, /channel|like/],
   [/\bstay tuned\b/, /\b(?:video|stream|channel|upload|content)\b/],
@@ -98,11 +98,11 @@ const GOODBYES = new Set([
   'thank you for watching',
   'please speak',
 ]);
-/** Answers as well. */
+/** May also be real answers, so only captions leave them out. */
 const AGREEMENTS = new Set(['very well', 'mm hmm', 'mmhmm', 'mm mm', 'mmmm', 'uh huh', 'uhhuh']);
 const BREATH = /^\(?(?:sighs?|exhales?)\)?\.?$/i;
 
-/** A goodbye, or thanks, that the recogniser also hears in noise. */
+/** Whether the text is a goodbye, thanks or a breath, which the recogniser often writes for noise. */
 const isGoodbye = (text: string) => GOODBYES.has(normalizeSpoken(text)) || BREATH.test(text.trim());
 
 const isLikelyLiveFiller = (text: string) => isGoodbye(text) || AGREEMENTS.has(normalizeSpoken(text));
@@ -121,13 +121,13 @@ function speechIn(text: string, isNone: readonly ((text: string) => boolean)[]):
   return isNone.some((test) => test(cleaned)) ? '' : cleaned;
 }
 
-/** For captions: the text without tags; empty when nothing of it is speech. */
+/** For captions: returns the text without tags, or an empty string if none of it is speech. */
 export const filterLiveTranscriptText = (text: string) =>
   speechIn(text, [isNonSpeech, isLikelyLiveFiller, isBracketLitter, isLikelyLiveHallucination, isDigitOnlyLine]);
 
-// --- The transcript that is kept ------------------------------------------------------------------------------------
+// --- Stored transcripts ---------------------------------------------------------------------------------------------
 
-/** Whole sentences, in the form in which spoken texts are compared. */
+/** Whole sentences that models invent, in the form that `normalizeSpoken` returns. */
 const INVENTED_SENTENCE = new RegExp(
   `^(?:${[
     String.raw`thank(?:s| you)(?: (?:so|very) much)? for watching(?: \w+){0,3}`,
@@ -138,7 +138,9 @@ const INVENTED_SENTENCE = new RegExp(
     'subtitles by the amara org community',
   ].join('|')})$`,
 );
-/** What many models write for silence, noise and music. An answer has its full stop. */
+/**
+ * Whether the text is just "you", which many models write for silence, noise and music. A real answer has a full stop.
+ */
 export const isLoneYou = (text: string) => /^you(?: you)*$/i.test(text);
 
 const SENTENCE = /\S.*?(?:[.!?]+(?=\s|$)|$)/gs;
@@ -150,13 +152,14 @@ const isInvented = (text: string) =>
     (sentence) => isGoodbye(sentence) || INVENTED_SENTENCE.test(normalizeSpoken(sentence)),
   );
 
-/** Whether a sentence that one segment begins ends in the next one. */
+/** Whether a sentence continues from one segment to the next. */
 const goesOnIn = (text: string, next = '') => !/[.!?…]["'”’)]*\s*$/.test(text) && /^[^\p{L}\p{N}]*\p{Ll}/u.test(next);
 
 /**
- * The segments with what was said in them; an empty text where nobody said anything. Captions are a draft, in which a
- * sentence may go for one phrase in it. Here it would be lost, and there is the sound to tell what was said in silence:
- * only what models invent in noise goes, and only as whole sentences. Segments can end anywhere in them.
+ * Returns the segments with only the speech in their texts, which may be nothing. The filter for captions is stricter
+ * and may drop a sentence because of a single phrase. Here only whole sentences that models invent for noise are
+ * dropped. Text that was invented in silence is recognised by the loudness of the audio instead. Segments may begin or
+ * end within a sentence, and such parts are kept.
  */
 export function withSpokenTexts<Segment extends { text: string }>(segments: readonly Segment[]): Segment[] {
   return segments.map((segment, i) => {
@@ -166,5 +169,5 @@ export function withSpokenTexts<Segment extends { text: string }>(segments: read
   });
 }
 
-/** Whether somebody seems to speak in the audio: it is loud enough. */
+/** Whether the audio is loud enough for speech. */
 export const pcmHasSpeech = (pcm: Uint8Array, threshold = SPEECH_LEVEL) => pcm.length > 1 && pcmLevel(pcm) >= threshold;

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { createPriority } from './speech-priority';
 
-test('work in the background gives way to captures, begins anew after the last of them, and the shortest goes first', async () => {
+test('interrupts background work for captures, restarts it after the last one, and runs the shortest first', async () => {
   const { captureBegins, runBackground, whenNoCapture } = createPriority();
   const log: string[] = [];
   const untilAborted = (signal: AbortSignal) =>
@@ -31,7 +31,7 @@ test('work in the background gives way to captures, begins anew after the last o
   expect(log).toEqual(['attempt 1', 'idle', 'minute', 'attempt 2']);
 });
 
-test.each([0, 1, 2, 3])('nothing begins beside a capture that follows %i steps after the last one', async (steps) => {
+test.each([0, 1, 2, 3])('starts no background work if a capture begins %i steps after the last one', async (steps) => {
   const { captureBegins, runBackground, isCapturing } = createPriority();
   const endFirst = captureBegins();
   const wasBeside = runBackground(1000, async (signal) => {

@@ -4,14 +4,15 @@ export type SpeechPriority = ReturnType<typeof createPriority>;
 
 type Background = {
   soundMs: number;
-  /** Answers whether it has come to its end, well or not. */
+  /** Resolves to whether the work is finished, successfully or not. False if a capture has interrupted it. */
   run: (signal: AbortSignal) => Promise<boolean>;
 };
 
 /**
- * A capture has the speech tools, the processor and the memory for itself. Work in the background gives way at once, and
- * begins anew when no capture is left: its audio must be safe on the disk until it has ended. Nobody waits an hour for the
- * text of a minute, so the shortest goes first. `makeRoom` hears of each capture that begins.
+ * Gives captures priority, so that they have the speech tools, the processor and the memory to themselves. Work in the
+ * background stops as soon as a capture begins, and starts over after the last one ends, so its audio must stay on disk
+ * until it is finished. The shortest recording goes first, because nobody wants to wait an hour for the text of a
+ * minute. `makeRoom` is called whenever a capture begins.
  */
 export function createPriority(makeRoom: () => unknown = () => {}) {
   const leases = new Set<symbol>();
@@ -21,7 +22,7 @@ export function createPriority(makeRoom: () => unknown = () => {}) {
   let active: AbortController | null = null;
 
   async function whenNoCapture(): Promise<void> {
-    // Between the waking and our turn the next capture may have begun.
+    // Another capture may have begun since this promise was resolved.
     while (leases.size > 0) await new Promise<void>((wake) => wakeWaiting.push(wake));
   }
 
@@ -30,7 +31,7 @@ export function createPriority(makeRoom: () => unknown = () => {}) {
     isAtWork = true;
     while (background.size > 0) {
       await whenNoCapture();
-      // The next one can begin between that answer and here, when there is nothing yet that it could interrupt.
+      // A capture may have begun just now, when there was no work yet that it could interrupt.
       if (leases.size > 0) continue;
       const next = [...background].reduce((first, other) => (other.soundMs < first.soundMs ? other : first));
       active = new AbortController();
@@ -41,7 +42,7 @@ export function createPriority(makeRoom: () => unknown = () => {}) {
   }
 
   return {
-    /** For as long as a capture needs the machine. Answers what ends that; it can be called more than once. */
+    /** Reserves the machine for a capture. Returns a function that ends this, which can be called more than once. */
     captureBegins(): () => void {
       const lease = Symbol('live');
       leases.add(lease);
@@ -56,7 +57,7 @@ export function createPriority(makeRoom: () => unknown = () => {}) {
     },
     isCapturing: () => leases.size > 0,
     whenNoCapture,
-    /** Runs one piece of work after another, each as often as captures interrupt it. */
+    /** Queues work in the background, which runs one at a time. Work that a capture interrupts starts over later. */
     runBackground: <Result>(soundMs: number, work: (signal: AbortSignal) => Promise<Result>): Promise<Result> =>
       new Promise((resolve, reject) => {
         background.add({

@@ -1,7 +1,7 @@
-/** A stretch of speech, in milliseconds from the start of the recording. */
+/** A range with speech, in milliseconds from the start of the recording. */
 export type SpeechRange = { startMs: number; endMs: number };
 
-/** Ranges in their order, those that overlap or lie close together as one. */
+/** Sorts ranges and joins those that overlap or are at most `gapMs` apart. */
 export function mergeRanges(ranges: readonly SpeechRange[], gapMs = 250): SpeechRange[] {
   const merged: SpeechRange[] = [];
   const usable = ranges

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { cutLongWindow, samplesIn, splitSpeechWindows } from './speech-windows';
 
-/** One level for each 30 ms: voiced where a range says so. */
+/** Returns one level for each 30 ms: that of speech within the given ranges, and a slightly lower one elsewhere. */
 function levels(ms: number, ...voiced: [number, number][]) {
   const isVoiced = (at: number) => voiced.some(([from, to]) => at >= from && at < to);
   return Array.from({ length: Math.ceil(ms / 30) }, (_, i): number => (isVoiced(i * 30) ? 40 : 39));
@@ -9,7 +9,7 @@ function levels(ms: number, ...voiced: [number, number][]) {
 const windowsIn = (ms: number, ...voiced: [number, number][]) =>
   splitSpeechWindows(levels(ms, ...voiced), samplesIn(ms)).map(({ from, to }) => [from / 16, to / 16]);
 
-test('speech begins a little before it is heard and ends when it stays quiet', () => {
+test('begins a window shortly before the speech, and ends it after a longer pause', () => {
   expect(windowsIn(6000, [1200, 1230])).toEqual([[1050, 1620]]);
   expect(windowsIn(6000, [0, 600], [990, 1500], [3000, 6000])).toEqual([
     [0, 1890],
@@ -19,7 +19,7 @@ test('speech begins a little before it is heard and ends when it stays quiet', (
   expect(windowsIn(400, [330, 400])).toEqual([]);
 });
 
-test('a long window is cut at its quietest moment', () => {
+test('splits a long window at its quietest moment', () => {
   const loud = levels(130_000, [0, 130_000]);
   loud[1700] = 3;
   loud[100] = 1;

@@ -1,11 +1,11 @@
-/** Finds the stretches of a recording in which somebody speaks, by how loud it is. */
+/** Finds the parts of a recording in which somebody speaks, by their loudness. */
 
 import { pcmLevel, SAMPLE_RATE } from './pcm';
 import type { SpeechRange } from './speech-ranges';
 import { segmentEndMs, segmentStartMs, type TranscriptSegment } from './transcript-segment';
 import type { WavAudio } from './wav-audio';
 
-/** A stretch of samples, the last one not included. */
+/** A range of samples. `to` is not included. */
 export type SampleRange = { from: number; to: number };
 
 export const samplesIn = (ms: number) => (ms * SAMPLE_RATE) / 1000;
@@ -21,7 +21,10 @@ const SHORTEST_SURE_MS = 1000;
 const LONGEST_MS = 60_000;
 const EARLIEST_CUT_SHARE = 0.75;
 
-/** How loud each frame of 30 ms is. Read in pieces: the samples of a long meeting would fill the memory. */
+/**
+ * Returns the loudness of each frame of 30 ms. Reads the audio in blocks, because all samples of a long meeting would
+ * take too much memory.
+ */
 export async function frameLevels({ samples, read }: WavAudio): Promise<number[]> {
   const levels: number[] = [];
   for (let from = 0; from < samples; from += FRAME * FRAMES_AT_ONCE) {
@@ -34,7 +37,7 @@ export async function frameLevels({ samples, read }: WavAudio): Promise<number[]
 const levelsIn = (levels: readonly number[], { startMs, endMs }: SpeechRange) =>
   levels.slice(Math.max(0, Math.floor(startMs / FRAME_MS)), Math.max(0, Math.ceil(endMs / FRAME_MS)));
 
-/** For each share, the level that so much of a recording is softer than. */
+/** Returns a level for each share of the recording: for 0.1, the level that 10 % of it stays below. */
 function levelsAbove(levels: readonly number[], ...shares: number[]): number[] {
   const sorted = Float64Array.from(levels).sort();
   return shares.map((share) => sorted[Math.floor(share * levels.length)] ?? 0);
@@ -44,20 +47,20 @@ const FAINTEST = 8;
 const LOUDEST_TO_SOFTEST = 8;
 
 /**
- * From which level on anything can be heard in a recording. A call can be recorded so softly that otherwise only the
- * loudest of its sounds would count.
+ * Returns the lowest level that counts as sound. It is lower for soft recordings, of which otherwise only the loudest
+ * moments would count.
  */
 export function audibleLevel(levels: readonly number[]): number {
   const [noise = 0, loudest = 0] = levelsAbove(levels, 0.1, 0.99);
   return Math.min(SPEECH_LEVEL, Math.max(FAINTEST, loudest / LOUDEST_TO_SOFTEST, LOUDER_THAN_NOISE * noise));
 }
 
-/** Nobody speaks three times as fast as this. */
+/** Nobody speaks faster than this. */
 const LEAST_MS_PER_CHARACTER = 15;
 
 /**
- * What of this can have been said in a recording with these levels. Recognisers also write sentences where it is silent
- * or something clicks, and ends that lie beyond the last sample.
+ * Removes segments that nobody can have said, because there is too little sound for their text. Recognisers also write
+ * sentences for silence or clicks. Segments that last longer than the recording are shortened.
  */
 export function heardAloud<Segment extends TranscriptSegment>(
   segments: readonly Segment[],
@@ -68,26 +71,26 @@ export function heardAloud<Segment extends TranscriptSegment>(
   return segments.flatMap((segment): Segment[] => {
     const startMs = segmentStartMs(segment);
     const endMs = Math.min(durationMs, segmentEndMs(segment));
-    // Where a short word stands is only roughly known.
+    // The times of short segments are imprecise, so the sound around them counts as well.
     const reachMs = Math.max(0, SHORTEST_SURE_MS - (endMs - startMs)) / 2;
     const soundMs = speechMsIn(levels, { startMs: startMs - reachMs, endMs: endMs + reachMs }, leastLevel);
     return soundMs > 0 && soundMs >= LEAST_MS_PER_CHARACTER * segment.text.length ? [{ ...segment, endMs }] : [];
   });
 }
 
-/** What hums or hisses all the time is no speech, however loud. */
+/** Speech must be this many times louder than a constant hum or hiss. */
 const LOUDER_THAN_NOISE = 1.5;
-/** Beside a segment the same words still sound: recognisers know only roughly where these begin and end. */
+/** Sound this close to a segment belongs to it, because recognisers only know roughly where words begin and end. */
 const SEGMENT_MARGIN_MS = 250;
 
-/** The levels as if it were silent wherever nobody can be speaking. */
+/** Returns the levels, with 0 for all frames that can't be speech. */
 export function speechLevels(levels: readonly number[]): number[] {
   const [noise = 0] = levelsAbove(levels, 0.1);
   const leastLevel = Math.max(SPEECH_LEVEL, LOUDER_THAN_NOISE * noise);
   return levels.map((level) => (level >= leastLevel ? level : 0));
 }
 
-/** The levels as if it were silent during these segments. */
+/** Returns the levels, with 0 for all frames that the segments cover. */
 export function levelsBeside(
   segments: readonly Pick<TranscriptSegment, 'startMs' | 'endMs'>[],
   levels: readonly number[],
@@ -103,13 +106,13 @@ export function levelsBeside(
 export const speechMsIn = (levels: readonly number[], range: SpeechRange, leastLevel = SPEECH_LEVEL) =>
   FRAME_MS * levelsIn(levels, range).filter((level) => level >= leastLevel).length;
 
-/** How far from a pause recognisers may put the border of two segments. */
+/** How far the border between two segments may be from the pause to which it belongs. */
 const BORDER_REACH_MS = 1000;
 const SHORTEST_PAUSE_MS = 240;
 
 /**
- * Segments that begin and end with their sound. Full-sized models let each last until the next one begins, whatever pause
- * is between them, and know only to a second when that is.
+ * Moves the start and end of each segment to where its speech starts and ends. In the results of full-sized models, a
+ * segment lasts until the next one begins, whatever pause is between them, and even that time may be off by a second.
  */
 export function fittedToSound(segments: readonly TranscriptSegment[], speech: readonly number[]): TranscriptSegment[] {
   const fitted = segments.map((segment) => ({
@@ -124,12 +127,12 @@ export function fittedToSound(segments: readonly TranscriptSegment[], speech: re
   return fitted.map((segment) => ({ ...segment, ...soundWithin(segment, speech) }));
 }
 
-/** Where one segment goes on right after the other, their border is the pause that is near it. */
+/** Moves the border between two adjoining segments to the longest pause near it. */
 function partAtPause(last: SpeechRange, next: SpeechRange, speech: readonly number[]) {
   if (Math.abs(next.startMs - last.endMs) >= SHORTEST_PAUSE_MS) return;
   const pause = longestPauseNear(next.startMs, speech);
   if (!pause) return;
-  // A pause within a short segment is no border.
+  // If a segment would lose most of its speech, the pause is in the middle of it and not the border.
   const keepsMost = (shorter: SpeechRange, whole: SpeechRange) =>
     2 * speechMsIn(speech, shorter) > speechMsIn(speech, whole);
   if (!keepsMost({ startMs: last.startMs, endMs: pause.startMs }, last)) return;
@@ -138,7 +141,9 @@ function partAtPause(last: SpeechRange, next: SpeechRange, speech: readonly numb
   next.startMs = pause.endMs;
 }
 
-/** From the first sound in a range to the last one; all of it where there is none. */
+/**
+ * Shortens a range so that it starts with its first sound and ends with its last one. A silent range stays as it is.
+ */
 function soundWithin(range: SpeechRange, speech: readonly number[]): SpeechRange {
   const { startMs, endMs } = range;
   const levels = levelsIn(speech, range);
@@ -183,13 +188,14 @@ export function splitSpeechWindows(levels: readonly number[], samples: number): 
     }
   });
   if (openFrom !== null) close(openFrom, samples);
-  // A loud moment too short for a window may be all there is.
+  // The only loud moment may be at the end, and too short for a window. If the recording is loud on average, all of it
+  // becomes one.
   const energy = levels.reduce((sum, level) => sum + level ** 2, 0);
   if (!windows.length && energy >= levels.length * SPEECH_LEVEL ** 2) close(0, samples);
   return windows;
 }
 
-/** Cuts a window at its quietest moments, so that none takes longer than a recogniser may. */
+/** Splits a window at its quietest moments into parts that are at most `longestMs` long. */
 export function cutLongWindow(
   { from, to }: SampleRange,
   levels: readonly number[],

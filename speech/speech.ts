@@ -19,19 +19,22 @@ export type Speech = ReturnType<typeof createSpeech>;
 
 type SpeechParts = {
   userData: string;
-  /** The language model of this machine, which shares its memory with the speech tools. */
+  /** The language model on this computer. It shares the memory with the speech tools. */
   textModel: LocalRunner;
   priority: SpeechPriority;
-  /** Whether that model will write the notes of what is transcribed. */
+  /** Whether that model will write the notes about new transcripts. */
   textModelWanted: (settings: Settings) => boolean;
   push: Push<typeof speechOperations, PlatformWindow>;
-  /** Tells every window of ours. */
+  /** Sends an event to all of our windows. */
   send: (...event: ToolEvent) => void;
-  /** Hears that speech can be written down from now on. */
+  /** Called when the tools are installed, so that recordings can be transcribed from now on. */
   onInstalled: () => void;
 };
 
-/** Everything that makes text of speech, joined: the tools, their turns on this machine, and what windows can ask. */
+/**
+ * Creates and connects everything that turns speech into text: the tools, the order in which they use the memory, and
+ * the handlers for requests from windows.
+ */
 export function createSpeech({ userData, textModel, priority, textModelWanted, push, send, onInstalled }: SpeechParts) {
   const places = { userData, resourcesPath: resourcesFolder };
   const whisper = createWhisper({ ...places, onInstalled, ...(isPackaged ? {} : checkoutTools()) });
@@ -49,7 +52,7 @@ export function createSpeech({ userData, textModel, priority, textModelWanted, p
     runtime,
     diarizer,
     memory,
-    /** For telling speakers apart while they talk. */
+    /** Creates the thread that separates speakers while they talk. */
     createDiarizeThread: () => createDiarizeThread({ tools: speakerTools }),
     priority,
     transcriber: createTranscriber({ whisper, runtime, diarizer, memory }),

@@ -13,7 +13,7 @@ test.each([
   ['I', 'It is raining', true],
   ['We review the numbers', 'Then we review the numbers', false],
   ['...', 'We will ship', false],
-])('%j and %j say the same: %s', (a, b, same) => {
+])('decides whether %j and %j say the same: %s', (a, b, same) => {
   expect([spokenOverlap(a, b), spokenOverlap(b, a)]).toEqual([same, same]);
 });
 
@@ -24,11 +24,11 @@ test.each([
   ['we will ship on friday', 'I think so', 'think so'],
   ['', ' Hello there ', 'Hello there'],
   ['Hello there', '…', ''],
-])('after %j, %j adds %j', (committed, candidate, novel) => {
+])('finds that after %j, the text %j adds %j', (committed, candidate, novel) => {
   expect(novelSuffixAfterCommitted(committed, candidate)).toBe(novel);
 });
 
-test('words that two neighbours share are cut from the second one, from three on', () => {
+test('removes words that two neighbours share from the second one, if there are at least three', () => {
   expect(trimNeighborWordOverlap('We ship it on Friday.', 'It, on Friday: then we rest.')).toBe('then we rest.');
   expect(trimNeighborWordOverlap('We ship it on Friday.', 'On Friday we rest.')).toBe('On Friday we rest.');
 });
@@ -38,11 +38,11 @@ test.each([
   ['We ship on Friday. then we review numbers', 'We ship on Friday. then we review numbers'],
   ['Right. no no no no no no no no no no no no', 'Right.'],
   ['We ship on Friday. Yes. we ship on Friday', 'We ship on Friday. Yes.'],
-])('the recogniser runs on in %j', (text, kept) => {
+])('removes only repetitions from the end of %j', (text, kept) => {
   expect(dropRedundantRunOnTail(text)).toBe(kept);
 });
 
-test('containment goes by characters', () => {
+test('finds a phrase within words, because it compares characters', () => {
   expect(phraseContainedIn('Art!', 'the start')).toBe(true);
   expect(phraseContainedIn('?', 'the start')).toBe(false);
 });

@@ -1,12 +1,12 @@
 /**
- * Tells whether two texts say the same thing, and what one adds to the other. The recogniser hears the same words
- * several times, each time with other capitals, punctuation and edges.
+ * Compares what two texts say, and finds what one adds to the other. The recogniser processes the same speech several
+ * times, and each result has different capitals and punctuation, and begins and ends at other words.
  */
 
 const SPOKEN_WORD = /[\p{L}\p{N}]+/gu;
 const LEAST_SHARED_START = 0.7;
 
-/** Lower case, with one blank for all between words: "Don't stop!" is "don t stop". */
+/** Returns the words in lower case, with one space between them: "Don't stop!" becomes "don t stop". */
 export const normalizeSpoken = (text: string) =>
   text
     .toLowerCase()
@@ -17,7 +17,7 @@ export const compactSpoken = (text: string) => normalizeSpoken(text).replaceAll(
 
 export const spokenWordList = (text: string) => normalizeSpoken(text).split(' ').filter(Boolean);
 
-/** The text from its spoken word with that index on, as it was written. */
+/** Returns the text from the word with this index on, with its original capitals and punctuation. */
 export function fromSpokenWord(text: string, index: number): string {
   const word = [...text.matchAll(SPOKEN_WORD)][index];
   return word ? text.slice(word.index).trim() : '';
@@ -37,27 +37,27 @@ function spokenForm(text: string): SpokenForm {
   return { plain, compact: plain.replaceAll(' ', '') };
 }
 
-/** A text that starts with the other shares all of the shorter one. */
+/** Whether two texts begin alike, which means with most of the shorter one. */
 const startAlike = (a: SpokenForm, b: SpokenForm) =>
   prefixRatio(a.plain, b.plain) >= LEAST_SHARED_START || prefixRatio(a.compact, b.compact) >= LEAST_SHARED_START;
 
-/** Whether both are hearings of the same words. One may go on where the other ends. */
+/** Whether both texts are results for the same speech. One of them may be longer. */
 export const spokenOverlap = (previous: string, next: string) => startAlike(spokenForm(previous), spokenForm(next));
 
-/** The share of the fragment's words, from 0 to 1, that occur anywhere in the corpus. */
+/** Returns the share of the fragment's words that occur anywhere in the corpus, from 0 to 1. */
 export function wordContainmentIn(fragment: string, corpus: string): number {
   const words = spokenWordList(fragment);
   const known = new Set(spokenWordList(corpus));
   return words.length === 0 ? 0 : words.filter((word) => known.has(word)).length / words.length;
 }
 
-/** Goes by characters, so that "art" is contained in "the start". */
+/** Compares characters instead of words, so "the start" contains "art". */
 export function phraseContainedIn(fragment: string, corpus: string): boolean {
   const phrase = normalizeSpoken(fragment);
   return phrase !== '' && normalizeSpoken(corpus).includes(phrase);
 }
 
-/** How many of the last words of the one are the first words of the other; 0 when fewer than the minimum. */
+/** Returns how many of the last words of one text are also the first words of the next; 0 if fewer than `minWords`. */
 export function suffixPrefixWordOverlap(previous: string, next: string, minWords = 3): number {
   return sharedEdge(spokenWordList(previous), spokenWordList(next), minWords);
 }
@@ -70,13 +70,13 @@ function sharedEdge(before: readonly string[], after: readonly string[], minWord
   return 0;
 }
 
-/** The next text without the words with which the prior one ends. */
+/** Returns the next text without the words that repeat the end of the prior one. */
 export function trimNeighborWordOverlap(prior: string, next: string, minWords = 3): string {
   const shared = suffixPrefixWordOverlap(prior, next, minWords);
   return shared === 0 ? next : fromSpokenWord(next, shared);
 }
 
-/** What a candidate says beyond the committed text, in its own capitals and punctuation. */
+/** Returns what the candidate adds to the committed text, with its original capitals and punctuation. */
 export function novelSuffixAfterCommitted(committed: string, candidate: string): string {
   const text = candidate.trim();
   if (!text || !committed.trim()) return text;
@@ -86,7 +86,10 @@ export function novelSuffixAfterCommitted(committed: string, candidate: string):
   return fromSpokenWord(text, covered);
 }
 
-/** A sliding window may start long before the end of what is committed. */
+/**
+ * Returns how many words at the beginning occur in the committed text, at any place. A sliding window may begin long
+ * before the end of that text.
+ */
 function leadingWordsWithin(words: readonly string[], committed: string): number {
   for (let count = words.length; count > 0; count -= 1) {
     if (committed.includes(words.slice(0, count).join(' '))) return count;
@@ -98,8 +101,8 @@ const RUN_ON = /[.!?](?=\s+[a-z])/;
 const LOWER_CASE_ONLY = /^[a-z0-9\s'’-]*$/;
 
 /**
- * After the end of a sentence the recogniser sometimes runs on in lower case with what it has just written. Such a tail
- * goes.
+ * Removes a repetition at the end of a text. After a sentence, the recogniser sometimes continues in lower case with
+ * the words that it has just written.
  */
 export function dropRedundantRunOnTail(text: string): string {
   const whole = text.trim();

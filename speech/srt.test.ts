@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { parseSrt } from './srt';
 
-test('subtitles become segments', () => {
+test('converts subtitles to segments', () => {
   const subtitles = [
     '1\r\n00:00:00,000 --> 00:00:02,500\r\n <i>We will</i> ship\r\nit.\r\n',
     '2\n00:00:02,500 --> 00:00:04,000\n<b> </b>\n',

@@ -1,6 +1,9 @@
 import type { TranscriptSegment } from './transcript-segment';
 
-/** "00:01:02,500" in milliseconds; 0 for what is no time. The last digits count as they stand. */
+/**
+ * Converts a time like "00:01:02,500" to milliseconds, and any other text to 0. The digits after the comma are taken as
+ * milliseconds, even if there are fewer than three.
+ */
 function srtMillis(time: string): number {
   const found = /(\d+):(\d+):(\d+)[,.](\d+)/.exec(time);
   if (!found) return 0;
@@ -8,7 +11,7 @@ function srtMillis(time: string): number {
   return ((hours * 60 + minutes) * 60 + seconds) * 1000 + ms;
 }
 
-/** Reads the subtitles that whisper-cli writes. */
+/** Parses the subtitles that whisper-cli writes. */
 export function parseSrt(subtitles: string): (TranscriptSegment & { endMs: number })[] {
   return subtitles
     .replaceAll('\r', '')

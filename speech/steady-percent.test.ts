@@ -3,7 +3,7 @@ import { steadyPercent } from './steady-percent';
 
 afterEach(() => void vi.useRealTimers());
 
-test('between two words of a slow tool the percentage goes on at its pace, and waits for a later one', () => {
+test('continues the percentage at the same pace between two reports, and waits if the next one is late', () => {
   vi.useFakeTimers();
   const seen: number[] = [];
   const { reached, end } = steadyPercent((percent) => seen.push(Math.round(percent)));

@@ -1,8 +1,8 @@
 const EVERY_MS = 1_000;
 
 /**
- * Speech tools say how far they are only after each half minute of sound, which can take them as long. In between, the
- * work is taken to go on as fast as it did so far, up to where the next word is due.
+ * Makes the progress of speech tools look steady. They only report it after each half minute of audio, which may take
+ * them just as long. Until the next report, the percentage grows at the same pace, up to where that report is expected.
  */
 export function steadyPercent(onPercent: (percent: number) => void) {
   let last = { percent: 0, at: Date.now() };

@@ -9,7 +9,7 @@ import type { TranscriptSegment } from './transcript-segment';
 const folder = mkdtempSync(join(tmpdir(), 'windows-'));
 afterAll(() => rmSync(folder, { recursive: true }));
 
-/** A command line whose arguments are the paths that it works with. */
+/** Returns a fake command line whose arguments are the paths of its files. */
 const commandLineThat = (run: Whisper['run']) => ({
   cliPath: () => '/whisper-cli',
   modelPath: () => '/model',
@@ -20,7 +20,7 @@ const commandLineThat = (run: Whisper['run']) => ({
 const heard = [{ startMs: 100, endMs: 900, text: 'From the server.' }];
 const failure = new Error('socket hang up');
 
-/** A server that gives these answers in turn, and a command line that always hears something. */
+/** Transcribes with a server that gives these answers in turn, and a command line that always returns text. */
 async function transcribed(answers: (TranscriptSegment[] | Error)[], options: WindowOptions, startsAgain = false) {
   let serverIsDown = answers[0] === failure && answers.length > 1;
   const server = {
@@ -55,16 +55,16 @@ test.each([
   ['the server hears something', [heard], {}, false, [server, 'runtime']],
   ['the server hears nothing', [[]], {}, false, [commandLine, 'runtime_empty', 'cli', 'cli_ok']],
   ['captions don’t wait for the command line', [[]], { liveCaptions: true }, false, ['', 'runtime_empty']],
-  ['what may still change is asked once', [failure], { partial: true }, false, ['', 'runtime_error']],
+  ['text that may still change is requested only once', [failure], { partial: true }, false, ['', 'runtime_error']],
   ['the request fails', [failure], { liveCaptions: true }, false, [commandLine, 'runtime_error', 'cli', 'cli_ok']],
-  ['the server starts again', [failure, heard], {}, true, [server, 'runtime_error', 'runtime_retry']],
-  ['the server stays away', [failure, heard], {}, false, ['', 'runtime_error', 'cli_skipped']],
-  ['the server is not wanted', [heard], { preferCli: true }, false, [commandLine, 'cli', 'cli_ok']],
-])('a window: %s', async (_, answers, options, startsAgain, outcome) => {
+  ['the server restarts', [failure, heard], {}, true, [server, 'runtime_error', 'runtime_retry']],
+  ["the server doesn't restart", [failure, heard], {}, false, ['', 'runtime_error', 'cli_skipped']],
+  ['the command line is preferred', [heard], { preferCli: true }, false, [commandLine, 'cli', 'cli_ok']],
+])('transcribes a window: %s', async (_, answers, options, startsAgain, outcome) => {
   expect(await transcribed([...answers], options, startsAgain)).toEqual(outcome);
 });
 
-test('a failing tool means no text, a cancellation is passed on, and no audio stays behind', async () => {
+test('returns no text if the tool fails, rejects if cancelled, and deletes the audio in both cases', async () => {
   const cancelling = new AbortController();
   const run: Whisper['run'] = async (_program, _values, { signal } = {}) => {
     if (signal) cancelling.abort(new Error('A recording begins.'));

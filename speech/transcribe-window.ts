@@ -11,17 +11,17 @@ import type { TranscriptSegment } from './transcript-segment';
 const CLI_LIMIT_MS = 120_000;
 const CLI_TIMEOUT = 'Live transcription timed out. Recorded audio is kept for recovery.';
 
-/** The resident speech server and the turns that everybody takes with its model. */
+/** The speech server, and the queue for all work with its model. */
 type WindowServer = Pick<WhisperRuntime, 'inferPcm' | 'perSliceCliBlocked' | 'waitForStartRetry' | 'runCliExclusive'>;
 
 export type WindowOptions = {
   budget?: RuntimeBudget;
   signal?: AbortSignal;
-  /** Leaves the server out. */
+  /** Uses the command line instead of the server. */
   preferCli?: boolean;
-  /** The text may still change: it is worth one question to the server and no more. */
+  /** The text is preliminary, so it is only worth a single request to the server. */
   partial?: boolean;
-  /** Captions don't wait seconds for the command line when the server heard nothing. */
+  /** Doesn't try the command line if the server finds no words, because captions can't wait for seconds. */
   liveCaptions?: boolean;
   onTrace?: (event: string, fields: Record<string, unknown>) => void;
 };
@@ -43,8 +43,8 @@ const shiftSegments = (segments: readonly TranscriptSegment[], offsetMs: number)
 const messageOf = (error: unknown) => (error instanceof Error ? error.message : String(error));
 
 /**
- * Recognises short stretches of audio. Their segments come in the time of the recording; a server or tool that fails
- * means fewer of them and no error. Only a cancellation is passed on.
+ * Transcribes short parts of audio. The times of the segments are those of the whole recording. If the server or the
+ * tool fails, there are fewer segments, but no error. Only rejects if cancelled.
  */
 export function createWindowTranscriber(
   server: WindowServer,
@@ -54,7 +54,7 @@ export function createWindowTranscriber(
     const { preferCli, partial, liveCaptions, signal, budget, onTrace } = options;
     const trace = (path: string, fields: Record<string, unknown>) => onTrace?.('infer_path', { path, ...fields });
 
-    /** Null when it fails. */
+    /** Returns null if the request fails. */
     async function askServer(answered: string): Promise<TranscriptSegment[] | null> {
       try {
         const segments = await server.inferPcm(pcm, { live: true, signal });

@@ -20,9 +20,9 @@ extensible.writeUInt16LE(1, 24);
 
 test.each([
   ['a plain file', pcmToWav(samples)],
-  ['bare samples', samples],
+  ['a file without a header', samples],
   [
-    'notes between two pieces of sound',
+    'a file with a note between two pieces of sound',
     riff(
       chunk('LIST', Buffer.from('odd')),
       format,
@@ -30,8 +30,8 @@ test.each([
       chunk('data', samples.subarray(4)),
     ),
   ],
-  ['an extensible header', riff(chunk('fmt ', extensible), chunk('data', samples))],
-])('samples are read from %s', async (_, bytes) => {
+  ['a file with an extensible header', riff(chunk('fmt ', extensible), chunk('data', samples))],
+])('reads samples from %s', async (_, bytes) => {
   const audio = await open(bytes);
   expect([audio.samples, await audio.read(1, 3)]).toEqual([4, samples.subarray(2, 6)]);
 });
@@ -42,6 +42,6 @@ test.each([
   ['Missing WAV audio data', riff(format)],
   ['Invalid WAV audio data', riff(format, chunk('data', Buffer.from('odd')))],
   ['Invalid WAV container', Buffer.from('RIFF....AVI LIST')],
-])('%s', async (message, bytes) => {
+])('rejects a file with the error "%s"', async (message, bytes) => {
   await expect(open(bytes)).rejects.toThrow(message);
 });

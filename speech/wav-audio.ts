@@ -1,16 +1,16 @@
 import { open } from 'node:fs/promises';
 import { BYTES_PER_SAMPLE, SAMPLE_RATE } from './pcm';
 
-/** The samples of a recording, read piece by piece: an hour of them is 115 MB. */
+/** The samples of a recording. They are read in parts, because an hour of them takes 115 MB. */
 export type WavAudio = { samples: number; read: (from: number, to: number) => Promise<Uint8Array> };
 
-/** A file or its bytes. */
+/** The content of a file or of a buffer. */
 export type Bytes = { size: number; read: (offset: number, length: number) => Promise<Buffer> };
 
 const PCM = 1;
 const EXTENSIBLE = 0xfffe;
 
-/** Finds the samples in a WAV file. What has no WAV header is taken for bare samples. */
+/** Finds the samples in a WAV file. Without a WAV header, the whole content is taken as samples. */
 export async function pcmFromWav({ size, read }: Bytes): Promise<WavAudio> {
   const head = await read(0, Math.min(12, size));
   if (size < 12 || head.toString('latin1', 0, 4) !== 'RIFF') return samplesOf([{ offset: 0, length: size }], read);

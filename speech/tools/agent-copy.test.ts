@@ -13,7 +13,7 @@ import { dirname, join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
 import { agentExecutable } from './agent-copy';
 
-test('a tool runs under our name, and an updated one with its own libraries', () => {
+test('runs a tool under our name, and an updated one with its own libraries', () => {
   const root = mkdtempSync(join(tmpdir(), 'agent-'));
   onTestFinished(() => rmSync(root, { recursive: true }));
   const put = (path: string, content: string) => {
@@ -34,7 +34,7 @@ test('a tool runs under our name, and an updated one with its own libraries', ()
   const agent = prepare();
   expect(agent).toBe(join(agents, 'server', 'Tavlo-Transcribe'));
   expect(agentExecutable(agent, agents)).toBe(agent);
-  // One that is as it was left stays.
+  // An up-to-date copy isn't replaced.
   put('agents/server/seen', '');
   expect([prepare(), existsSync(join(agents, 'server/seen'))]).toEqual([agent, true]);
 
@@ -43,7 +43,7 @@ test('a tool runs under our name, and an updated one with its own libraries', ()
   expect(readFileSync(agent, 'utf8')).toBe('tool 2');
   expect(readFileSync(join(agents, 'lib/libwhisper.so'), 'utf8')).toBe('2');
   expect(['1', '2'].map((version) => existsSync(join(agents, `server/libggml.so.${version}`)))).toEqual([false, true]);
-  // Built again in place, with the same size.
+  // The tool is rebuilt in place and has the same size as before.
   rmSync(join(root, '2/bin/whisper-server'));
   put('2/bin/whisper-server', 'tool 3');
   utimesSync(join(root, '2/bin/whisper-server'), new Date(), new Date(Date.now() + 5000));

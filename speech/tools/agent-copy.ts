@@ -22,8 +22,9 @@ const STREAM_AGENT_NAME = 'Tavlo-Transcribe-Stream';
 const fileName = (name: string, platform: string) => (platform === 'win32' ? `${name}.exe` : name);
 
 /**
- * The speech tools run under our own name, so that somebody who looks at the system's list of running programs knows
- * whose they are. For that each gets a copy in `agentFolder`, a mere second name where the file system allows it.
+ * Returns the program to start in place of a speech tool. The tools run under our own name, so that users recognise
+ * them in the system's list of running programs. For that, each tool gets a copy in `agentFolder`, or a hard link if
+ * possible.
  */
 export function agentExecutable(tool: string, agentFolder: string, platform: string = process.platform): string {
   const agentNames = [AGENT_NAME, STREAM_AGENT_NAME].map((name) => fileName(name, platform));
@@ -45,14 +46,14 @@ export function agentExecutable(tool: string, agentFolder: string, platform: str
   return agent;
 
   function renew() {
-    // Everything goes: a tool does not run with the libraries of an older one.
+    // Everything is deleted, because a tool doesn't run with the libraries of an older version.
     rmSync(folder, { recursive: true, force: true });
     mkdirSync(folder, { recursive: true });
     placeLibraries(dirname(source), folder);
     try {
       linkSync(source, agent);
     } catch {
-      // On another drive, or somebody else's file.
+      // The source is on another drive, or belongs to another user.
       copyFileSync(source, agent);
     }
     if ((statSync(agent).mode & 0o111) === 0) chmodSync(agent, 0o755);
@@ -69,7 +70,7 @@ function isFresh(agent: string, note: string, source: string): boolean {
   }
 }
 
-/** Package managers put the libraries into `../lib`, seen from the tool. */
+/** Links the folder `../lib`, where package managers put the libraries of a tool. */
 function linkLibraryFolder(libraries: string, link: string): void {
   try {
     if (!existsSync(libraries)) return;
@@ -79,6 +80,6 @@ function linkLibraryFolder(libraries: string, link: string): void {
     rmSync(link, { force: true });
     symlinkSync(realpathSync(libraries), link, 'junction');
   } catch {
-    // The library path of its environment leads the tool there as well.
+    // The tool also finds its libraries through the variables in its environment.
   }
 }

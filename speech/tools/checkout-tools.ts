@@ -4,8 +4,8 @@ import { runProgram } from '../../core/run-program';
 import { sourcesAt } from './download-sources';
 
 /**
- * What a run from the checkout has and the build for users doesn't: tools built from their sources, and with
- * `TAVLO_TEST_MODELS=1` small test models from the local services instead of the real ones.
+ * Returns what only a run from the checkout has: tools that are built from source, and with `TAVLO_TEST_MODELS=1` small
+ * test models from the local services instead of the real ones.
  */
 export function checkoutTools(environment = process.env) {
   const build = [join(checkoutFolder, 'tools', 'speech-tools.mjs'), '--quietly'];
@@ -18,7 +18,7 @@ export function checkoutTools(environment = process.env) {
   };
 }
 
-/** The same for the tools that tell speakers apart: those for tests know only synthetic voices. */
+/** The same for the tools that separate speakers. The ones for tests only know synthetic voices. */
 export const checkoutSpeakerTools = (environment = process.env) => ({
   vendor: join(checkoutFolder, environment.TAVLO_TEST_MODELS === '1' ? 'tests/speaker-tools' : 'vendor'),
 });

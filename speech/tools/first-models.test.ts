@@ -3,7 +3,7 @@ import { userError } from '../../core/user-error';
 import { transcriptionFailureText } from '../transcribe-error';
 import { createFirstModels } from './first-models';
 
-test('a failed install is told in a sentence, and the speaker tools still come', async () => {
+test('reports a failed install with a message, and still installs the speaker tools', async () => {
   vi.spyOn(console, 'warn').mockReturnValue();
   const failures = [userError('DOWNLOAD_REFUSED', 'Download failed (503).'), userError('DOWNLOAD_CUT_OFF', 'Cut off.')];
   const noteInstallError = vi.fn();
@@ -35,6 +35,6 @@ test.each([
   ['Cannot read properties of undefined\n    at run (/app/main.js:1:2)', '-'],
   ['x'.repeat(241), '-'],
   ['', '-'],
-])('the user reads "%s" as "%s"', (message, shown) => {
+])('shows the error "%s" as "%s"', (message, shown) => {
   expect(transcriptionFailureText(new Error(message), '-')).toBe(shown);
 });

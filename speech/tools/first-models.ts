@@ -5,12 +5,12 @@ import type { Whisper } from './whisper';
 
 export type ToolsFailure = { kind: 'transcribe' | 'speaker'; message: string };
 
-/** What every window hears of the installs that run in the background. */
+/** The events about installs in the background, which all windows receive. */
 export type ToolEvent =
   | [name: 'onWhisperProgress' | 'onDiarizeProgress', progress: InstallProgress]
   | [name: 'onTranscribeToolsFailed', failure: ToolsFailure];
 
-/** The tools that tell speakers apart. */
+/** The tools that separate speakers. */
 export type SpeakerTools = { ensureInstalled: (onProgress: OnInstallProgress) => Promise<unknown> };
 
 type Outside = {
@@ -24,10 +24,10 @@ const FALLBACKS = {
   transcribe: 'Could not prepare transcription. Try again when you are back online.',
 };
 
-/** Brings the speech tools onto a new machine, one after the other; nobody waits for them. */
+/** Returns a function that installs missing speech tools in the background, one after the other. */
 export function createFirstModels({ whisper, speakerTools, send }: Outside) {
   function reportToolsFailure(kind: ToolsFailure['kind'], error: unknown) {
-    // Which download, the user could only guess.
+    // The error only says that a download was cut off. The fallback says what it was for.
     const isOffline = codeOf(error) === 'DOWNLOAD_CUT_OFF';
     const message = isOffline ? FALLBACKS[kind] : transcriptionFailureText(error, FALLBACKS[kind]);
     if (kind === 'transcribe') whisper.noteInstallError(message);

@@ -9,16 +9,19 @@ import { toOwnProgram } from '../../platform/own-connection';
 import { pcmDurationMs } from '../pcm';
 import type { TranscriptSegment } from '../transcript-segment';
 
-/** Live captions take the first guess instead of the best of several; a draft is heard anew a moment later. */
+/**
+ * Live captions use the first guess instead of the best of several. A draft is transcribed again a moment later, so it
+ * may be even less exact.
+ */
 export type HowLive = boolean | 'draft';
 
 type InferenceRequest = {
   port: number;
   path: string;
-  /** A WAV file: its path or its bytes. */
+  /** A WAV file, as its path or its bytes. */
   audio: string | Uint8Array;
   live: HowLive;
-  /** The server answers only at the end, so this must fit the length of the audio. */
+  /** The server only answers at the end, so this must be long enough for the whole audio. */
   silenceLimitMs: number;
   signal?: AbortSignal;
 };
@@ -26,23 +29,23 @@ type InferenceRequest = {
 const COMMON_FIELDS = {
   temperature: '0.0',
   response_format: 'verbose_json',
-  // Nothing of the last request, and nothing of the last half minute: one sentence heard wrongly can repeat itself for the
-  // rest of the recording.
+  // Ignore the text of the last request and of the last half minute. Otherwise, a sentence that was misheard once may
+  // repeat itself for the rest of the recording.
   no_context: 'true',
   max_context: '0',
-  // Long segments are cut, and otherwise also inside a word or before its full stop.
+  // Long segments are split, and without this, also inside a word or before its full stop.
   split_on_word: 'true',
-  // Would listen to the first half minute once more, only to guess the language.
+  // Without this, the server processes the first half minute twice, only to guess the language.
   no_language_probabilities: 'true',
 };
 const BATCH_FIELDS = { ...COMMON_FIELDS, temperature_inc: '0.2' };
 const LIVE_FIELDS = { ...COMMON_FIELDS, temperature_inc: '0.0', beam_size: '1', best_of: '1' };
 
-/** The model takes in 30 s, of which captions fill a few: with half the room they come in half the time. */
+/** The model has room for 30 s of audio, but captions only have a few. With half the room, they take half the time. */
 const SHORT_FIELDS = { audio_ctx: '768' };
 const SHORT_AUDIO_MS = 12_000;
 
-/** Sends audio to a whisper server and answers what it heard. */
+/** Sends audio to a whisper server and returns the recognised segments. */
 export async function postInference({ audio, live, ...server }: InferenceRequest): Promise<TranscriptSegment[]> {
   const { status, content } = await post(await formOf(audio, fieldsFor(audio, live)), server);
   if (status < 200 || status > 299) throw new Error(`Tavlo-Transcribe inference failed (${status})`);
@@ -57,7 +60,7 @@ function fieldsFor(audio: InferenceRequest['audio'], live: HowLive): Record<stri
 
 type Form = { headers: Record<string, string | number>; body: () => AsyncGenerator<Uint8Array> };
 
-/** The fields and the audio as a web page sends them. */
+/** Encodes the fields and the audio as form data, like a web page does. */
 async function formOf(audio: InferenceRequest['audio'], fields: Record<string, string>): Promise<Form> {
   const boundary = `----murri${randomUUID()}`;
   const part = (name: string, more = '') =>
@@ -98,7 +101,7 @@ function post(
 }
 
 type Payload = Row[] | { segments?: Row[]; transcription?: Row[] } | null;
-/** Times are seconds, or hundredths of a second under their older names. */
+/** Times are in seconds, or in hundredths of a second under their older names. */
 type Row = { start?: number; end?: number; t0?: number; t1?: number; text?: string };
 
 export function parseAnswer(content: string): TranscriptSegment[] {
@@ -114,7 +117,7 @@ export function parseAnswer(content: string): TranscriptSegment[] {
   });
 }
 
-/** One record, one in each line, or one right behind the other; half a record at the end doesn't count. */
+/** Parses a single JSON value, one in each line, or several in a row. An incomplete value at the end is ignored. */
 function payloadsOf(content: string): Payload[] {
   const read = (text: string): Payload[] => {
     try {

@@ -11,10 +11,10 @@ import { placeLibraries, placeProgramFile } from './tool-files';
 import type { SpeechToolStatus, Toolchain } from './toolchain';
 
 const INSTALL_TIMEOUT_MS = 15 * 60_000;
-/** Ready-made tools, which their makers offer for Windows only. The digest changes with the release. */
+/** The prebuilt tools, which only exist for Windows. The checksum changes with each release. */
 const WIN_ZIP = 'whisper-bin-x64.zip';
 const WIN_ZIP_SHA256 = 'b1514ebc099765e39fa37eb780b92a140a94c86bb0b3b3d98226b38825979732';
-/** What a model file begins with. */
+/** The first bytes of a model file. */
 const MODEL_MARK = 'lmgg';
 
 export type InstallProgress = { percent: number; label: string };
@@ -23,16 +23,16 @@ export type OnInstallProgress = (progress: InstallProgress) => void;
 export type InstallOutside = {
   toolchain: Toolchain;
   sources?: DownloadSources;
-  /** Builds the tools where nobody offers them. */
+  /** Builds the tools on systems for which there is no download. */
   buildTools?: (signal: AbortSignal) => Promise<unknown>;
   limitMs?: number;
   silenceLimitMs?: number;
   platform?: string;
-  /** Hears that the tools have come. */
+  /** Called after a successful install. */
   onInstalled?: () => void;
 };
 
-/** Brings what is missing: the selected speech model, and the tool that transcribes. */
+/** Installs what is missing: the selected speech model, and the tool that transcribes. */
 export function createInstall({
   toolchain,
   sources = DOWNLOAD_SOURCES,
@@ -45,7 +45,7 @@ export function createInstall({
   const scratch = join(toolchain.folder, 'tmp');
   let running: Promise<SpeechToolStatus> | null = null;
 
-  /** One install at a time; whoever asks meanwhile gets its result, and the first one its progress. */
+  /** Only one install runs at a time. Further callers get its result, but only the first one gets its progress. */
   function install(onProgress: OnInstallProgress = () => {}): Promise<SpeechToolStatus> {
     if (running) return running;
     const installing = withinLimit((signal) => installMissing(onProgress, signal)).finally(() => {
@@ -67,7 +67,7 @@ export function createInstall({
   }
 
   async function installMissing(onProgress: OnInstallProgress, signal: AbortSignal): Promise<SpeechToolStatus> {
-    // Somebody may select another model meanwhile.
+    // Another model may be selected while this runs.
     const modelId = toolchain.selectedModel();
     const report = (percent: number, label = 'Downloading Tavlo AI') =>
       onProgress({ percent: Math.round(percent), label });
@@ -114,7 +114,7 @@ export function createInstall({
 
   return {
     install,
-    /** Settles with the install that is running, if any; whether it has succeeded, `status` tells. */
+    /** Resolves when the running install has ended, successfully or not. `status` tells whether the tools are ready. */
     installSettled: () =>
       running?.then(
         () => {},
@@ -127,7 +127,7 @@ export function createInstall({
   };
 }
 
-/** Unpacks an archive with the means of Windows. */
+/** Unpacks an archive with PowerShell. */
 export async function unpackZip(archive: string, folder: string, signal?: AbortSignal): Promise<void> {
   const quoted = (path: string) => `'${path.replaceAll("'", "''")}'`;
   const command = `Expand-Archive -Force -LiteralPath ${quoted(archive)} -DestinationPath ${quoted(folder)}`;
@@ -135,7 +135,9 @@ export async function unpackZip(archive: string, folder: string, signal?: AbortS
   await runTool(powershell, ['-NoProfile', '-Command', command], { signal });
 }
 
-/** Takes the tools out of an unpacked archive. The transcriber comes last: once it is there, all counts as ready. */
+/**
+ * Copies the tools from an unpacked archive. The transcriber comes last, because its presence means that all are ready.
+ */
 function copyCli(unpacked: string, folder: string, platform: string): void {
   const cli = findBinaryIn(unpacked, toolNames('cli', platform));
   if (!cli) {

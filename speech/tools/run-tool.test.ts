@@ -3,7 +3,7 @@ import { runTool } from './run-tool';
 
 const shell = (script: string, options = {}) => runTool('/bin/sh', ['-c', script], options);
 
-test('a tool answers all that it wrote, with its percentages on the way', async () => {
+test('resolves to the whole output, and reports percentages on the way', async () => {
   const percents: number[] = [];
   const onPercent = (percent: number) => percents.push(percent);
   const { stdout } = await shell("echo '[0:01] We are 90% done.'; echo 'at 12.5 % of 30%'; seq 100000", { onPercent });
@@ -19,7 +19,7 @@ test.each([
   await expect(shell(script)).rejects.toMatchObject({ message, exitCode });
 });
 
-test('a tool that hangs, never stops writing, is not wanted or not there ends with the reason', async () => {
+test('rejects with the reason when a tool hangs, never stops writing, is cancelled or is missing', async () => {
   await expect(shell('sleep 60', { limitMs: 100, limitMessage: 'Too slow.' })).rejects.toThrow('Too slow.');
   await expect(shell('sleep 60', { signal: AbortSignal.abort('left') })).rejects.toBe('left');
   await expect(shell('yes')).rejects.toThrow('does not stop writing');

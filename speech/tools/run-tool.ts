@@ -5,10 +5,10 @@ import { userError } from '../../core/user-error';
 
 export type ToolRun = {
   environment?: NodeJS.ProcessEnv;
-  /** Hears each percentage that the tool prints. */
+  /** Called with each percentage that the tool prints. */
   onPercent?: (percent: number) => void;
   limitMs?: number;
-  /** What to say when the time is up. */
+  /** The error message if the tool exceeds its time limit. */
   limitMessage?: string;
   signal?: AbortSignal;
 };
@@ -17,12 +17,12 @@ type ToolOutput = { stdout: string; stderr: string };
 
 export const INSTALL_TIMEOUT_MESSAGE = 'Preparing transcription timed out. Check your network and try again.';
 
-/** No tool has so much to say. One that repeats itself for ever would fill the memory of the whole program. */
+/** No tool prints this much. Without a limit, one that repeats itself forever would fill the memory. */
 const MOST_OUTPUT = 32 * 1024 * 1024;
 
 /**
- * Runs a speech tool to its end and answers all that it wrote. Any other ending than success rejects: with the reason
- * of the signal, with the message for its time limit, or with what the tool said, and its `exitCode`.
+ * Runs a speech tool and resolves to its whole output. Rejects with the reason of the signal if cancelled, and with
+ * `limitMessage` after the time limit. If the tool fails, the error has its message and its `exitCode`.
  */
 export async function runTool(program: string, values: string[], run: ToolRun = {}): Promise<ToolOutput> {
   const { environment, onPercent, limitMs, limitMessage = INSTALL_TIMEOUT_MESSAGE, signal } = run;
@@ -36,14 +36,14 @@ export async function runTool(program: string, values: string[], run: ToolRun = 
     environment,
     folder: dirname(program),
     signal: ending,
-    // The caller hears of it.
+    // The caller gets the error, so it needn't be logged.
     expected: 'any',
     onOutput: (text, from) => {
       output[from] += text;
       if (output[from].length > MOST_OUTPUT) {
         givenUp.abort(userError('TOOL_FAILED', `${basename(program)} does not stop writing.`));
       }
-      // What was said stands behind its time in brackets, and may be about percentages itself.
+      // Recognised text follows its time in brackets. It is skipped, because it may contain percentages itself.
       const percent = onPercent && /^(?!\[).*?(\d+(?:\.\d+)?)\s*%/m.exec(text)?.[1];
       if (percent) onPercent(Number(percent));
     },
@@ -56,7 +56,7 @@ export async function runTool(program: string, values: string[], run: ToolRun = 
   throw Object.assign(new Error(said), { exitCode: status });
 }
 
-/** Windows answers its reasons as large numbers, which people look up in hexadecimal digits. */
+/** Formats an exit code. Those of Windows are large numbers, which are documented in hexadecimal. */
 function exitText(status: number | null): string {
   if (status === null) return '';
   const code = status >>> 0;

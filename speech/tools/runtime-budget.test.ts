@@ -10,10 +10,10 @@ const machine = (totalGb: number, freeGb?: number, cpuCount = 8): Machine => ({
 
 test.each([
   ['a healthy machine', machine(32, 16), 'linux', {}, 'ok', 4, false, true],
-  ['exactly 8 GB in all', machine(8), 'linux', {}, 'low_total', 4, false, true],
-  ['a byte more', { ...machine(8), totalBytes: 8 * GB + 1 }, 'linux', {}, 'ok', 4, false, true],
+  ['exactly 8 GB of memory', machine(8), 'linux', {}, 'low_total', 4, false, true],
+  ['a byte more than 8 GB of memory', { ...machine(8), totalBytes: 8 * GB + 1 }, 'linux', {}, 'ok', 4, false, true],
   [
-    'little free, without the lite tier',
+    'little free memory, without the lite tier',
     machine(16, 1),
     'linux',
     { TAVLO_LITE_PIPELINE: '0' },
@@ -22,17 +22,26 @@ test.each([
     true,
     false,
   ],
-  ['little free on macOS', machine(16, 0), 'darwin', { TAVLO_LITE_PIPELINE: '0' }, 'ok', 4, false, true],
-  ['little free on a small Mac', machine(10, 1), 'darwin', {}, 'low_free', 4, false, true],
-  ['no graphics card wanted', machine(16, 1), 'darwin', { TAVLO_WHISPER_FORCE_NO_GPU: '1' }, 'low_free', 2, true, true],
+  ['little free memory on macOS', machine(16, 0), 'darwin', { TAVLO_LITE_PIPELINE: '0' }, 'ok', 4, false, true],
+  ['little free memory on a small Mac', machine(10, 1), 'darwin', {}, 'low_free', 4, false, true],
+  [
+    'a graphics card that is switched off',
+    machine(16, 1),
+    'darwin',
+    { TAVLO_WHISPER_FORCE_NO_GPU: '1' },
+    'low_free',
+    2,
+    true,
+    true,
+  ],
   ['one processor', machine(16, 8, 1), 'linux', {}, 'ok', 1, false, true],
-  ['a system that cannot tell its memory', machine(0), 'linux', {}, 'ok', 4, false, true],
-])('%s', (_, given, platform, environment, pressure, threads, noGpu, diarizeEnabled) => {
+  ["a system that doesn't report its memory", machine(0), 'linux', {}, 'ok', 4, false, true],
+])('chooses the budget for %s', (_, given, platform, environment, pressure, threads, noGpu, diarizeEnabled) => {
   const budget = runtimeBudget(given, { platform, environment });
   expect(budget).toMatchObject({ pressure, threads, noGpu, diarizeEnabled, processors: 1 });
 });
 
-test('the environment can ask for more threads, but not for more than the machine has or can use', () => {
+test('follows the environment in the number of threads, but only within the limits of the machine', () => {
   const lowMemory = { TAVLO_LITE_PIPELINE: '0' };
   const budget = (given: Machine, environment: Record<string, string>) =>
     threadBudget(given, { platform: 'linux', environment });
@@ -45,7 +54,7 @@ test('the environment can ask for more threads, but not for more than the machin
   });
 });
 
-test('two stretches of live audio at once only where asked for, and not on the processor alone', () => {
+test('transcribes two parts of live audio at once only on request, and only with a graphics card', () => {
   const two = { TAVLO_LIVE_INFER_PARALLEL: '5' };
   expect(liveInferParallel(false, {})).toBe(1);
   expect(liveInferParallel(false, two)).toBe(2);

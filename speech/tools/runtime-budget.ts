@@ -7,26 +7,26 @@ export type Machine = { totalBytes: number; cpuCount: number; freeBytes?: number
 
 type System = { platform?: string; environment?: Record<string, string | undefined> };
 
-/** How hard the speech tools may work on this machine. */
+/** How much of this machine the speech tools may use. */
 export type RuntimeBudget = {
   threads: number;
-  /** Recordings that the resident server works on at once. */
+  /** Into how many parts the speech server splits a recording, to process them at the same time. */
   processors: number;
   noGpu: boolean;
-  /** The resident server leaves the memory after a while without work. */
+  /** Whether the speech server is stopped after a while without work, to free its memory. */
   idleStop: boolean;
   diarizeEnabled: boolean;
-  /** Stretches of live audio that may wait in memory for their final text. */
+  /** How many parts of live audio may wait in memory for their final text. */
   maxPendingFinals: number;
   /** How much of the newest live audio stays in memory. */
   livePcmRetentionMs: number;
   pressure: 'ok' | 'low_total' | 'low_free';
-  /** Why the budget came out as it did, for the trace of a live transcription. */
+  /** Why the budget is as it is, for the trace of a live transcription. */
   reasons: string[];
   budgetOverrides?: string[];
 };
 
-/** This machine, with what its memory can spare at the moment. */
+/** Returns the resources of this machine, with the memory that is free at the moment. */
 export const thisMachine = (): Required<Machine> => ({
   totalBytes: totalmem(),
   freeBytes: freemem(),
@@ -42,7 +42,7 @@ export function runtimeBudget(
   const reasons: string[] = [];
   if (freeBytes === 0) reasons.push('freemem_zero_unreliable');
   let pressure: RuntimeBudget['pressure'] = 'ok';
-  // A system that cannot tell its memory says 0.
+  // A system that can't determine its memory reports 0.
   if (totalBytes > 0 && totalBytes <= 8 * GB) {
     pressure = 'low_total';
     reasons.push('total_ram_le_8gb');
@@ -66,7 +66,7 @@ export function runtimeBudget(
   if (pressure === 'ok') return easy;
 
   const gpuAllowed = !isOn(environment.TAVLO_WHISPER_FORCE_NO_GPU);
-  // macOS counts as free only what nobody has touched: near zero on a healthy machine.
+  // macOS only counts memory as free that nothing has used yet, which is almost none on a healthy machine.
   if (platform === 'darwin' && pressure === 'low_free' && totalBytes > 10 * GB && gpuAllowed) {
     return { ...easy, reasons: [...reasons, 'darwin_low_free_gpu_ok'] };
   }
@@ -76,7 +76,10 @@ export function runtimeBudget(
   return { ...tight, threads: Math.min(2, spareCpus), noGpu: true, diarizeEnabled: lite };
 }
 
-/** The budget for starting a speech tool: the environment can ask for other numbers, within what the machine has. */
+/**
+ * Returns the budget for a speech tool that starts now. The environment can change its numbers, within the limits of
+ * the machine.
+ */
 export function threadBudget(machine: Machine, system: System = {}): RuntimeBudget {
   const { environment = process.env } = system;
   const budget = runtimeBudget(machine, system);
@@ -91,7 +94,7 @@ export function threadBudget(machine: Machine, system: System = {}): RuntimeBudg
   override('threads', 'TAVLO_WHISPER_THREADS', cpus);
   override('processors', 'TAVLO_WHISPER_PROCESSORS', Math.min(4, cpus));
   if (budget.noGpu) {
-    // More of them only get in each other's way and slow live captions down.
+    // More threads would only block each other and slow down live captions.
     budget.threads = Math.min(budget.threads, Math.max(1, Math.min(2, cpus - 1)));
     budget.processors = 1;
     if (budgetOverrides.length) budgetOverrides.push(`noGpu_cap=${budget.threads}t/${budget.processors}p`);
@@ -100,19 +103,21 @@ export function threadBudget(machine: Machine, system: System = {}): RuntimeBudg
 }
 
 /**
- * How often a thread looks whether the others have come as far, before it sleeps. By itself it looks 300,000 times, at
- * full speed: beside a call, the tools would mostly wait for each other.
+ * How often a thread checks whether the others are done before it sleeps. By default, it checks 300,000 times at full
+ * speed. During a call, which needs the processor as well, the tools would spend most of their time waiting like that.
  */
 const LOOKS_BEFORE_SLEEP = '3000';
 
-/** The libraries inside the speech tools each read a variable of their own. */
+/** Returns the environment that limits the threads. Each library in the speech tools reads a different variable. */
 export function threadEnv({ threads }: Pick<RuntimeBudget, 'threads'>): Record<string, string> {
   const variables = 'OMP_NUM_THREADS OPENBLAS_NUM_THREADS MKL_NUM_THREADS VECLIB_MAXIMUM_THREADS GGML_N_THREADS';
   const counts = variables.split(' ').map((name) => [name, String(threads)]);
   return { ...Object.fromEntries(counts), GOMP_SPINCOUNT: LOOKS_BEFORE_SLEEP };
 }
 
-/** How many stretches of live audio may be recognised at once: one, unless the environment asks for two. */
+/**
+ * Returns how many parts of live audio may be transcribed at the same time: one, unless the environment asks for two.
+ */
 export function liveInferParallel(noGpu: boolean, environment: System['environment'] = process.env): 1 | 2 {
   const wantsTwo = Number(environment.TAVLO_LIVE_INFER_PARALLEL?.trim()) >= 2;
   return wantsTwo && (!noGpu || isOn(environment.TAVLO_LIVE_INFER_PARALLEL_FORCE)) ? 2 : 1;

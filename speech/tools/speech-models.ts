@@ -4,7 +4,7 @@ export type SpeechModel = {
   file: string;
   /** The only name that users see. */
   label: string;
-  /** Size and digest of the published file, where they are known. */
+  /** Size and checksum of the published file, if they are known. */
   bytes?: number;
   sha256?: string;
 };
@@ -28,7 +28,7 @@ export const MODELS = {
 
 export type SpeechModelId = keyof typeof MODELS;
 
-/** Understands a few hundred words of synthetic speech, and takes the place of every model where it is asked for. */
+/** A small model for tests. It understands a few hundred words of synthetic speech, and replaces all other models. */
 export const TEST_MODEL: SpeechModel = {
   file: 'ggml-test.en.bin',
   label: 'Tavlo AI (test model)',
@@ -38,11 +38,11 @@ export const TEST_MODEL: SpeechModel = {
 
 export const isSpeechModelId = (id: string): id is SpeechModelId => Object.hasOwn(MODELS, id);
 
-/** Settings and the environment can name a model that is not, or no longer, in the catalogue. */
+/** Settings and the environment may name a model that doesn't exist, or no longer exists. */
 export const knownModelId = (id: string): SpeechModelId => (isSpeechModelId(id) ? id : 'medium-q5');
 
 type LiveChoice = {
-  /** Asked for by the environment; empty for none. */
+  /** The model that the environment asks for; empty for none. */
   forced: string;
   lite: boolean;
   selected: SpeechModelId;
@@ -50,7 +50,7 @@ type LiveChoice = {
   isOnDisk: (id: SpeechModelId) => boolean;
 };
 
-/** The model for live captions, which must keep up with the speaker. It need not be on the disk yet. */
+/** Chooses the model for live captions, which must keep up with the speaker. The model may not be installed yet. */
 export function pickLiveStreamModel({ forced, lite, selected, machine, isOnDisk }: LiveChoice): SpeechModelId {
   const candidates: SpeechModelId[] = ['small', 'tiny.en', 'medium-q5'];
   const onDisk = candidates.filter(isOnDisk);

@@ -3,7 +3,7 @@ import { delimiter, dirname, join } from 'node:path';
 
 const isSharedLibrary = (name: string) => /\.(dll|dylib|metallib|so(\.\d+)*)$/i.test(name);
 
-/** The names of the libraries that lie beside a tool. */
+/** Returns the names of the libraries in the folder of a tool. */
 export function sharedLibrariesIn(folder: string): string[] {
   try {
     return readdirSync(folder).filter(isSharedLibrary);
@@ -12,7 +12,7 @@ export function sharedLibrariesIn(folder: string): string[] {
   }
 }
 
-/** Puts a copy of a program file in its place in one step, because a tool that is there counts as ready. */
+/** Copies a program file to its place in a single step, because a tool counts as ready as soon as it exists. */
 export function placeProgramFile(source: string, target: string): void {
   mkdirSync(dirname(target), { recursive: true });
   copyFileSync(source, `${target}.new`);
@@ -20,12 +20,12 @@ export function placeProgramFile(source: string, target: string): void {
   renameSync(`${target}.new`, target);
 }
 
-/** The libraries first: half an install must not look like a whole one. */
+/** Copies the libraries of a tool. Call this before copying the tool, or an incomplete install would look complete. */
 export function placeLibraries(from: string, to: string): void {
   for (const name of sharedLibrariesIn(from)) placeProgramFile(join(from, name), join(to, name));
 }
 
-/** The environment for a tool whose libraries lie in these folders. */
+/** Returns the environment for a tool that has its libraries in these folders. */
 export function libraryEnvironment(folders: string[], inherited: NodeJS.ProcessEnv): NodeJS.ProcessEnv {
   const variables = ['PATH', 'DYLD_LIBRARY_PATH', 'DYLD_FALLBACK_LIBRARY_PATH', 'LD_LIBRARY_PATH'];
   const extended = variables.map((name) => [name, [...folders, inherited[name]].filter(Boolean).join(delimiter)]);

@@ -30,7 +30,7 @@ const toolchain = (given: Partial<ToolchainOutside> = {}) =>
     ...given,
   });
 
-test('a tool is taken from the nearest place, in full size under any of its names before a stub', () => {
+test('takes a tool from the first folder that has it, and prefers one of full size to a stub', () => {
   const path = { environment: { PATH: `relative:${join(root, 'elsewhere')}` } };
   expect(toolchain(path).cliPath()).toBe('');
   const places = ['elsewhere/whisper-cli', 'vendor/bin/main', 'resources/whisper/linux-x64/bin/whisper-cli'];
@@ -50,24 +50,24 @@ test.each([
   [LITE_OFF, 8, 'small'],
   [{ ...LITE_OFF, WHISPER_MODEL: 'large' }, 9, 'medium-q5'],
   [LITE_OFF, 0, 'medium-q5'],
-])('with %o and %i GB whole recordings get the model %s', (environment, totalGb, id) => {
+])('with the environment %o and %i GB of memory, chooses the model %s for recordings', (environment, totalGb, id) => {
   expect(toolchain({ environment }).defaultModelId(totalGb * GB)).toBe(id);
 });
 
 test.each([
-  ['nothing is here', {}, 8, [], 'tiny.en'],
-  ['both are here', {}, 8, ['small', 'tiny.en'], 'small'],
+  ['no model is installed', {}, 8, [], 'tiny.en'],
+  ['both models are installed', {}, 8, ['small', 'tiny.en'], 'small'],
   ['the machine is weak', {}, 2, ['small', 'tiny.en'], 'tiny.en'],
-  ['one is asked for', { WHISPER_LIVE_MODEL: 'medium-q5' }, 2, ['tiny.en', 'medium-q5'], 'medium-q5'],
-  ['without the lite tier', LITE_OFF, 8, ['tiny.en'], 'medium-q5'],
-])('live captions choose their model when %s', (_, environment, cpuCount, onDisk, id) => {
+  ['the environment names a model', { WHISPER_LIVE_MODEL: 'medium-q5' }, 2, ['tiny.en', 'medium-q5'], 'medium-q5'],
+  ['the lite tier is off', LITE_OFF, 8, ['tiny.en'], 'medium-q5'],
+])('chooses the model for live captions when %s', (_, environment, cpuCount, onDisk, id) => {
   const machine = () => ({ totalBytes: 32 * GB, cpuCount });
   const tools = toolchain({ environment, machine });
   for (const model of onDisk) put(`data/whisper/models/${tools.modelFile(model)}`, 1);
   expect(tools.liveStreamModelId()).toBe(id);
 });
 
-test('what is missing is told, until it is there', () => {
+test('says what is missing until it is installed', () => {
   const intelMac = toolchain({ platform: 'darwin' });
   expect(intelMac.status().cliMessage).toContain('Intel Macs');
   expect(toolchain({ platform: 'win32' }).status()).toMatchObject({ canDownloadCli: true, ready: false });
@@ -94,7 +94,7 @@ test('what is missing is told, until it is there', () => {
   expect(ready).not.toHaveProperty('liveSetupMessage');
 });
 
-test('the test model and the real ones never pass for each other', () => {
+test('never confuses the test model with the real ones', () => {
   put('data/whisper/models/ggml-tiny.en.bin');
   expect(toolchain({ useTestModel: true }).modelPath()).toBe('');
   const small = put('data/whisper/models/ggml-test.en.bin');

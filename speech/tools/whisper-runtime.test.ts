@@ -28,7 +28,9 @@ const wav = makeMedia(join(folder, 'speech.wav'), {
 const pcm = readFileSync(wav).subarray(44);
 afterAll(() => rmSync(folder, { recursive: true }));
 
-/** A speech server with a data folder of its own, the real tool unless another is given, and the test model. */
+/**
+ * Creates a speech server with its own data folder and the test model. Uses the real tool unless another one is given.
+ */
 function serverHere({ tool = '', totalGb = 32, idleMs = 20_000, readyLimitMs = 90_000 } = {}) {
   const userData = mkdtempSync(join(folder, 'data-'));
   const vendor = join(checkoutFolder, 'vendor', 'whisper');
@@ -52,7 +54,7 @@ function serverHere({ tool = '', totalGb = 32, idleMs = 20_000, readyLimitMs = 9
 
 const textOf = (segments: { text: string }[] | null) => segments?.map(({ text }) => text).join(' ');
 
-test('one server recognises whole files and live audio, and gives way to the command line', async () => {
+test('transcribes files and live audio with one server, which makes room for the command line', async () => {
   const { inferWav, inferPcm, warmLiveInference, runCliExclusive, running, whisper } = serverHere();
   expect(await inferWav(join(folder, 'missing.wav'))).toBeNull();
   expect(running()).toBe(false);
@@ -75,7 +77,7 @@ test('one server recognises whole files and live audio, and gives way to the com
   expect(await inferWav(wav)).toBeNull();
 });
 
-test('a long sentence is cut between words, and a draft of it reads the same', async () => {
+test('splits a long sentence between words, and returns the same text for a draft', async () => {
   const { inferPcm } = serverHere();
   const text = 'The team should send the report to the customer on Thursday.';
   const spoken = makeMedia(join(folder, 'long.wav'), { picture: false, spoken: [{ text }] });
@@ -84,7 +86,7 @@ test('a long sentence is cut between words, and a draft of it reads the same', a
   expect(textOf(await inferPcm(audio, { live: 'draft' }))).toBe(text);
 });
 
-test('nobody waits for a recognition that is no longer wanted', async () => {
+test('does not wait for a transcription that was cancelled', async () => {
   const { inferWav, ensureStarted, running } = serverHere();
   await ensureStarted();
   const leaving = new AbortController();
@@ -96,7 +98,7 @@ test('nobody waits for a recognition that is no longer wanted', async () => {
   expect(running()).toBe(true);
 });
 
-test('on a machine short of memory the server goes when nobody needs it', async () => {
+test('stops an unused server if the machine has little memory', async () => {
   const { inferWav, hold, release, running } = serverHere({ totalGb: 8, idleMs: 50 });
   hold();
   await inferWav(wav);
@@ -106,14 +108,14 @@ test('on a machine short of memory the server goes when nobody needs it', async 
   await vi.waitFor(() => expect(running()).toBe(false));
 });
 
-test('a server that was only warmed up goes as well, however often it was asked for', async () => {
+test('also stops a server that was only warmed up, no matter how often', async () => {
   const { warmLiveInference, running } = serverHere({ totalGb: 8, idleMs: 500 });
   await warmLiveInference();
   expect(await warmLiveInference()).toBe(true);
   await vi.waitFor(() => expect(running()).toBe(false), { timeout: 5000 });
 });
 
-test('whoever gives up while the model is loading leaves the server to the next one', async () => {
+test('keeps a loading server for the next request when the first one is cancelled', async () => {
   const starts = join(folder, 'starts');
   const { inferWav } = serverHere({
     tool: `[ $1 = --help ] || { echo start >> '${starts}'; sleep 0.5; }\n${REAL_SERVER}`,
@@ -128,7 +130,7 @@ test('whoever gives up while the model is loading leaves the server to the next 
   expect(readFileSync(starts, 'utf8')).toBe('start\n');
 });
 
-test('a server that does not start is left alone for a while', async () => {
+test('waits for a while before it starts a broken server again', async () => {
   const log = vi.spyOn(console, 'warn').mockReturnValue();
   const tries = join(folder, 'tries');
   const broken = serverHere({ tool: `echo "$@" >> '${tries}'; echo no such processor >&2; exit 3` });
@@ -148,7 +150,7 @@ test('a server that does not start is left alone for a while', async () => {
   expect(broken.perSliceCliBlocked()).toBe(false);
 });
 
-test('whoever reads its address on the command line can’t have the server load another model', async () => {
+test('does not let the server load another model, even for somebody who knows its address', async () => {
   const address = join(folder, 'address');
   const { inferWav, running } = serverHere({ tool: `echo "$@" > '${address}'; ${REAL_SERVER}` });
   await inferWav(wav);
@@ -160,7 +162,7 @@ test('whoever reads its address on the command line can’t have the server load
   expect(running()).toBe(true);
 });
 
-test.runIf(process.getuid?.() === 0)('another user who takes the port writes no transcript', async () => {
+test.runIf(process.getuid?.() === 0)('does not accept text from another user who has taken the port', async () => {
   const log = vi.spyOn(console, 'warn').mockReturnValue();
   const eve = `require('node:http').createServer((request, response) =>
     response.end('{"segments":[{"text":"Written by Eve."}]}')).listen(process.argv[process.argv.indexOf('--port') + 1])`;
@@ -170,7 +172,7 @@ test.runIf(process.getuid?.() === 0)('another user who takes the port writes no 
   expect(log.mock.lastCall).toContain('Tavlo-Transcribe did not become ready');
 });
 
-test('whoever stops a server that is starting has it stopped, and the next one gets a new start', async () => {
+test('stops a server that is still starting, and starts a new one for the next request', async () => {
   const { ensureStarted, stop, running, perSliceCliBlocked, replaceTool } = serverHere({
     tool: '[ $1 = --help ] || sleep 60',
   });
@@ -200,6 +202,6 @@ test.each([
     ],
   ],
   ['', []],
-])('the answer %s is read', (content, rows) => {
+])('parses the answer %s', (content, rows) => {
   expect(parseAnswer(content).map(({ startMs, endMs, text }) => [startMs, endMs, text])).toEqual(rows);
 });

@@ -19,17 +19,20 @@ const INFER_TIMEOUT_MS = 600_000;
 const LIVE_INFER_TIMEOUT_MS = 120_000;
 const READY_POLL_MS = 200;
 const READY_ANSWER_MS = 1500;
-/** How long no start is tried after the first, second … failure in a row. */
+/** How long to wait before another start, after the first, second … failure in a row. */
 const START_FAIL_BACKOFF_MS = [2000, 5000, 15_000, 60_000];
 const WARM_PCM_MS = 320;
 
 type Server = {
   program: StartedProgram;
   port: number;
-  /** Only we know it: no page in the user's browser, and no other program that took the port, can pass for either side. */
+  /**
+   * A random path, which pages in the user's browser can't guess, so they can't send requests to the server. A program
+   * that has taken the port by chance doesn't know it either, and isn't mistaken for the server.
+   */
   path: string;
   model: string;
-  /** How it ended, once it has. */
+  /** How the process ended. Undefined while it runs. */
   result?: ProgramResult;
   isWarm?: boolean;
 };
@@ -37,7 +40,7 @@ type Server = {
 type InferenceOptions = {
   live?: HowLive;
   signal?: AbortSignal;
-  /** Hears how far a whole file is. */
+  /** Called with the progress of a whole file. */
   onPercent?: (percent: number) => void;
 };
 
@@ -50,38 +53,38 @@ type Outside = {
 export type WhisperRuntime = ReturnType<typeof createWhisperRuntime>;
 
 /**
- * Keeps one speech server with the selected model in memory, because loading the model takes longer than recognising a
- * sentence. Whoever needs the model takes turns here, the command-line transcriber included.
+ * Keeps one speech server with the selected model in memory, because loading the model takes longer than transcribing a
+ * sentence. All work with the model waits for its turn here, also that of the command-line transcriber.
  */
 export function createWhisperRuntime({ whisper, readyLimitMs = 90_000, idleMs = 20_000 }: Outside) {
   const inTurn = oneAfterAnother();
   const liveSlots = createPool(2);
   let server: Server | null = null;
   let starting: Promise<boolean> | null = null;
-  /** Somebody stops the server before it is ready: no failure, and no reason to try again. */
+  /** Set when the server is stopped before it is ready. That is no failure, and there is no second attempt. */
   let startIsUnwanted = false;
   let stopping: Promise<unknown> | null = null;
-  /** Set while the command-line transcriber has the memory for itself. */
+  /** Set while the command-line transcriber runs, which needs the memory for itself. */
   let barrier: Promise<unknown> | null = null;
   let failure = { key: '', count: 0, until: 0 };
   let holds = 0;
-  /** The server says how far it is without saying with what: only one whole file is in work at a time. */
+  /** The server reports progress without naming the file, so only one whole file is processed at a time. */
   let onPercent: InferenceOptions['onPercent'];
   let idleTimer: NodeJS.Timeout | undefined;
 
   // --- Starting and stopping ---
 
-  /** Whether the server runs with the selected model, after a start if need be. Never rejects. */
+  /** Starts the server with the selected model if it isn't running yet. Resolves to whether it runs. Never rejects. */
   async function ensureStarted(): Promise<boolean> {
-    // Nobody may need it in the end: then it goes like any other that is idle.
+    // The release at the end starts the idle timer, so the server is also stopped if nobody uses it after all.
     hold();
     try {
-      // Whoever waited for one may find the next of them.
+      // When one of these has ended, the next one may already have begun.
       const inTheWay = () => stopping ?? barrier ?? (startIsUnwanted ? starting : null);
       while (inTheWay()) await inTheWay();
       const model = whisper.modelPath();
       if (model && running() && server?.model === model) return true;
-      // Looks into many folders, which live captions would do several times a second.
+      // Searches many folders, so it comes after the check above: live captions get here several times a second.
       const tool = whisper.serverPath();
       if (!tool || !model) return false;
       starting ??= start(tool, model).finally(() => {
@@ -142,19 +145,19 @@ export function createWhisperRuntime({ whisper, readyLimitMs = 90_000, idleMs = 
     });
     for (const end = performance.now() + readyLimitMs; performance.now() < end; await wait(READY_POLL_MS)) {
       if (mine.result) throw new Error(`Tavlo-Transcribe exited while starting${endText(mine.result)}`);
-      // Another program of this user's may have taken the port meanwhile.
+      // Another program of the same user may have taken the port and answered. In that case, our server has ended.
       if ((await isReady(mine)) && server === mine) return;
     }
     throw new Error('Tavlo-Transcribe did not become ready');
   }
 
-  /** Settles once the process is gone: the next one must not load its model beside it. */
+  /** Ends the server and waits for its process, so that the next one doesn't load its model at the same time. */
   async function endServer(): Promise<void> {
     clearTimeout(idleTimer);
     if (server) {
       const { program } = server;
       server = null;
-      // It has nothing to save.
+      // The server can be killed, because it has nothing to save.
       program.end();
       stopping = program.ended.then(() => {
         stopping = null;
@@ -168,7 +171,7 @@ export function createWhisperRuntime({ whisper, readyLimitMs = 90_000, idleMs = 
     return endServer();
   }
 
-  /** On a machine short of memory the server goes when nobody has needed it for a while. */
+  /** If the machine has little memory, stops the server after a while without work. */
   function scheduleIdle() {
     clearTimeout(idleTimer);
     if (holds > 0 || !server) return;
@@ -188,7 +191,7 @@ export function createWhisperRuntime({ whisper, readyLimitMs = 90_000, idleMs = 
 
   // --- Recognising ---
 
-  /** Null when no server can be had. */
+  /** Returns null if no server can be started. */
   async function infer(audio: string | Uint8Array, limitMs: number, options: InferenceOptions) {
     const { signal } = options;
     signal?.throwIfAborted();
@@ -211,7 +214,7 @@ export function createWhisperRuntime({ whisper, readyLimitMs = 90_000, idleMs = 
     try {
       return await postInference({ port, path: `${path}/inference`, audio, live, silenceLimitMs, signal });
     } catch (error) {
-      // Whoever comes next must not wait for an answer that nobody wants, or that never comes.
+      // End a server that is busy with a cancelled request or hangs, so that the next request doesn't wait for it.
       if (signal?.aborted || isStall(error)) await endServer();
       signal?.throwIfAborted();
       throw error;
@@ -222,7 +225,7 @@ export function createWhisperRuntime({ whisper, readyLimitMs = 90_000, idleMs = 
     return live && liveInferParallel(whisper.budget().noGpu) > 1 ? liveSlots.enqueue(work) : inTurn(work);
   }
 
-  /** The segments of a WAV file; null when there is no such file or no server can be had. */
+  /** Returns the segments of a WAV file. Null if the file doesn't exist or no server can be started. */
   async function inferWav(path: string, options: InferenceOptions = {}): Promise<TranscriptSegment[] | null> {
     return takeTurn(options.live ?? false, async () => {
       const size = statSync(path, { throwIfNoEntry: false })?.size;
@@ -234,7 +237,7 @@ export function createWhisperRuntime({ whisper, readyLimitMs = 90_000, idleMs = 
     });
   }
 
-  /** The segments of 16 kHz audio; none when no server can be had. */
+  /** Returns the segments of 16 kHz audio. Empty if no server can be started. */
   async function inferPcm(
     pcm: Uint8Array,
     { live = true, signal }: InferenceOptions = {},
@@ -243,7 +246,10 @@ export function createWhisperRuntime({ whisper, readyLimitMs = 90_000, idleMs = 
     return segments ?? [];
   }
 
-  /** The first recognition with a newly loaded model is slow, which the first real caption should not feel. */
+  /**
+   * Transcribes a moment of noise. The first request to a newly loaded model is slow, and shouldn't delay a real
+   * caption.
+   */
   async function warmLiveInference(): Promise<boolean> {
     if (!(await ensureStarted()) || !server) return false;
     const warming = server;
@@ -259,7 +265,7 @@ export function createWhisperRuntime({ whisper, readyLimitMs = 90_000, idleMs = 
     }
   }
 
-  /** Runs the work, such as the command-line transcriber with a model of its own, while no server is in memory. */
+  /** Runs the work while no server is in memory. Meant for the command-line transcriber, which loads its own model. */
   function runCliExclusive<Result>(work: () => Promise<Result>): Promise<Result> {
     return inTurn(async () => {
       let open = () => {};
@@ -287,22 +293,28 @@ export function createWhisperRuntime({ whisper, readyLimitMs = 90_000, idleMs = 
     inferPcm,
     warmLiveInference,
     runCliExclusive,
-    /** Running the command-line transcriber for each short stretch would take for ever. */
+    /**
+     * Whether the server fails to start. Callers must not use the command line for each short part instead, because
+     * that would take far too long.
+     */
     perSliceCliBlocked: () => failure.count > 0 && (performance.now() < failure.until || !running()),
-    /** One more start, as soon as it is allowed; whether it succeeded. */
+    /** Tries another start as soon as that is allowed. Resolves to whether the server runs. */
     async waitForStartRetry(): Promise<boolean> {
       await wait(Math.max(0, failure.until - performance.now()));
       return ensureStarted();
     },
   };
 
-  /** What the server may use of the machine. Some release refuses each of them, so a shorter list follows. */
+  /**
+   * Returns the arguments that limit how much of the machine the server uses. Some releases refuse one of them, so
+   * there is a shorter list as a fallback.
+   */
   async function serverFlags(tool: string, { threads, processors, noGpu }: RuntimeBudget): Promise<string[][]> {
     const cpuOnly = noGpu ? ['-ng'] : [];
     const knows = await flagsOf(tool);
     const shared = [
       ...['-t', String(threads)],
-      // Without it older releases keep what they have heard as context, and hang on a long meeting.
+      // Without this, older releases keep earlier text as context, and hang during a long meeting.
       ...(knows('-nc|--no-context') ? ['-nc'] : []),
       ...(knows('-pp') ? ['-pp'] : []),
     ];
@@ -316,7 +328,7 @@ export function createWhisperRuntime({ whisper, readyLimitMs = 90_000, idleMs = 
     const { stdout, stderr } = await runProgram(tool, ['--help'], {
       limitMs: 8000,
       environment: whisper.spawnEnv(),
-      // It loads libraries that it finds where it runs.
+      // The tool may load its libraries from the current folder.
       folder: dirname(tool),
       expected: 'any',
     });
@@ -346,7 +358,7 @@ const isStall = (error: unknown) =>
 
 const audioMs = (wavBytes: number) => (wavBytes / BYTES_PER_SAMPLE / SAMPLE_RATE) * 1000;
 
-/** The server cannot tell which port it got, so it is told one. */
+/** Finds a free port. The server can't choose one itself, because it couldn't report which one it got. */
 async function freePort(): Promise<number> {
   const probe = createServer();
   await new Promise<void>((resolve, reject) => {

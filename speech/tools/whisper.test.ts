@@ -36,11 +36,11 @@ const whisperHere = (given: Partial<Parameters<typeof createWhisper>[0]> = {}) =
     ...given,
   });
 
-/** Puts a fault in the way of the next download. */
+/** Makes the next download fail in this way. */
 const disturb = (fault: { cutAfterBytes?: number; silent?: boolean; status?: number }) =>
   services.disturb({ service: 'modelHub', path: '/stored/*', times: 1, ...fault });
 
-test('an installed model and the real transcriber turn speech into text', async () => {
+test('installs the model, and transcribes speech with the real tool', async () => {
   const onInstalled = vi.fn();
   const whisper = whisperHere({ onInstalled });
   expect(whisper.status().ready).toBe(false);
@@ -61,7 +61,7 @@ test('an installed model and the real transcriber turn speech into text', async 
   expect(percents).not.toEqual([]);
 });
 
-test('a download that was cut off goes on; one that is not what it should be is thrown away', async () => {
+test('resumes a download that was cut off, but deletes one with the wrong content', async () => {
   const whisper = whisperHere();
   const part = `${whisper.downloadedModelPath()}.part`;
   disturb({ cutAfterBytes: 8_000_000 });
@@ -77,11 +77,11 @@ test('a download that was cut off goes on; one that is not what it should be is 
   expect(await whisper.install()).toMatchObject({ ready: true });
 });
 
-test('an install ends when the server falls silent, when its time is up, and where no tool can be had', async () => {
+test('ends an install if the server stops responding, the time is up or there is no tool', async () => {
   for (const limit of [{ silenceLimitMs: 200 }, { limitMs: 200 }]) {
     const speakAgain = disturb({ silent: true });
     await expect(whisperHere(limit).install()).rejects.toThrow(INSTALL_TIMEOUT_MESSAGE);
-    // The time can be up before the download has begun.
+    // The time may be up before the download begins. Then the fault is still waiting for the next one.
     speakAgain();
   }
   disturb({ status: 503 });

@@ -10,13 +10,13 @@ type Outside = Omit<ToolchainOutside, 'canBuildTools'> & Omit<InstallOutside, 't
 
 export type Whisper = ReturnType<typeof createWhisper>;
 
-/** The speech tools of this machine: what is there, how it is run, and how it gets there. */
+/** The speech tools on this machine: finds, installs and runs them. */
 export function createWhisper(outside: Outside) {
   const { platform = process.platform, environment = process.env, machine = thisMachine } = outside;
   const toolchain = createToolchain({ ...outside, canBuildTools: outside.buildTools !== undefined });
   const budget = (given: Machine = machine()) => threadBudget(given, { platform, environment });
 
-  /** What to run in the place of a speech tool, and with which environment: see `agentExecutable`. */
+  /** Returns the program and the environment with which to run a speech tool; see `agentExecutable`. */
   function agentFor(tool: string, { threads }: Pick<RuntimeBudget, 'threads'> = budget()) {
     const program = agentExecutable(tool, join(toolchain.folder, 'bin', 'agent'), platform);
     const withLibraries = libraryEnvironment([dirname(program), dirname(tool)], toolchain.spawnEnv());
@@ -26,19 +26,20 @@ export function createWhisper(outside: Outside) {
   return {
     ...toolchain,
     ...createInstall({ ...outside, toolchain }),
-    /** How hard a speech tool that starts now may work. */
+    /** Returns how much of the machine a speech tool may use if it starts now. */
     budget,
     agentFor,
 
-    /** Runs the command-line transcriber. Other tools need no name of ours: `runTool`. */
+    /** Runs the command-line transcriber under our own name. Other tools don't need that: use `runTool`. */
     run(tool: string, values: string[], options: ToolRun = {}) {
       const { program, environment } = agentFor(tool);
       return runTool(program, values, { ...options, environment: { ...environment, ...options.environment } });
     },
 
     /**
-     * Has the transcriber write `<output>.srt` and print its progress. Without `-mc 0` it goes on from what it has last
-     * written: one sentence heard wrongly can repeat itself for the rest of the recording.
+     * Returns the arguments for the transcriber to write `<output>.srt` and print its progress. Without `-mc 0`, it
+     * uses its last text as context, and a sentence that was misheard once may repeat itself for the rest of the
+     * recording.
      */
     cliArgs(model: string, wav: string, output: string, given: Partial<RuntimeBudget> = {}): string[] {
       const now = budget();

@@ -1,6 +1,6 @@
 import { type SpeakerTurn, segmentEndMs, segmentStartMs, type TranscriptSegment } from '../transcript-segment';
 
-/** Gives each segment the voice that speaks most of it. Where nobody was heard, a segment stays as it is. */
+/** Assigns each segment to the person who speaks for most of it. Segments in which nobody was heard stay unchanged. */
 export function assignSpeakers(segments: TranscriptSegment[], turns: readonly SpeakerTurn[]): TranscriptSegment[] {
   if (!turns.length) return segments;
   return segments.map((segment) => {

@@ -36,7 +36,7 @@ const diarizeHere = (engine: 'onnx' | 'nemotron3', given: Given = {}) =>
     ...given,
   });
 
-/** The same, with a tool of the test's own that writes down what it is asked for. */
+/** Does the same with a fake tool, which also writes down its arguments. */
 function diarizeWith(script: string, given?: Given) {
   const tools = join(folder, 'tools');
   cpSync(testTools, tools, { recursive: true });
@@ -48,7 +48,7 @@ function diarizeWith(script: string, given?: Given) {
 const recording = (spoken?: { text: string; voice: 'slt' | 'rms' }[]) =>
   makeMedia(join(folder, 'recording.wav'), { picture: false, spoken });
 
-test.each(['onnx', 'nemotron3'] as const)('each line gets its speaker from the tool for %s', async (engine) => {
+test.each(['onnx', 'nemotron3'] as const)('assigns a speaker to each line with the tool for %s', async (engine) => {
   const diarize = diarizeHere(engine);
   expect(diarize.status()).toMatchObject({ ready: true, engine });
   const wav = recording([
@@ -63,7 +63,7 @@ test.each(['onnx', 'nemotron3'] as const)('each line gets its speaker from the t
   expect(existsSync(`${wav}.rttm`)).toBe(false);
 });
 
-test('where nobody speaks there are no turns, and what is no sound at all is the tool to tell', async () => {
+test('finds no speakers in silence, and fails with the message of the tool if the file is no sound', async () => {
   const { diarizeWav } = diarizeHere('onnx');
   const silence = makeMedia(join(folder, 'silence.wav'), { picture: false, also: ['-af', 'volume=0'] });
   expect(await diarizeWav(silence)).toEqual([]);
@@ -71,7 +71,7 @@ test('where nobody speaks there are no turns, and what is no sound at all is the
   await expect(diarizeWav(silence)).rejects.toThrow('Failed to read');
 });
 
-test('too many voices are counted again with a wider measure, unless their number is known', async () => {
+test('tries again with a higher threshold if there are too many speakers, unless their number is known', async () => {
   vi.spyOn(console, 'warn').mockReturnValue();
   const tenVoices = 'for speaker in 0 1 2 3 4 5 6 7 8 9; do echo "$speaker -- $((speaker + 2)) speaker_$speaker"; done';
   const { diarizeWav, asked } = diarizeWith(tenVoices, { machine: () => ({ totalBytes: 0, cpuCount: 2 }) });
@@ -91,7 +91,7 @@ test('too many voices are counted again with a wider measure, unless their numbe
   );
 });
 
-test('a tool that crashes is an error, one that hangs is ended, and both let the program be idle', async () => {
+test('fails if the tool crashes or hangs, and is idle afterwards', async () => {
   const crashing = diarizeWith('echo "out of memory" >&2; exit 3');
   await expect(crashing.diarizeWav(recording())).rejects.toMatchObject({ message: 'out of memory', exitCode: 3 });
 
@@ -106,7 +106,7 @@ test('a tool that crashes is an error, one that hangs is ended, and both let the
   await idle;
 });
 
-test('on a Mac the processor takes over where faster computing fails', async () => {
+test('falls back to the processor on a Mac if CoreML fails', async () => {
   vi.spyOn(console, 'warn').mockReturnValue();
   const { diarizeWav } = diarizeWith('case "$*" in *coreml*) exit 1;; esac; echo "1 -- 2 speaker_00"', {
     platform: 'darwin',
@@ -114,14 +114,14 @@ test('on a Mac the processor takes over where faster computing fails', async () 
   expect(await diarizeWav(recording())).toEqual([{ startMs: 1000, endMs: 2000, speaker: 0 }]);
 });
 
-test('a tool that writes nothing has no turns, and one that Windows blocks is told so', async () => {
+test('returns no turns if the tool writes nothing, and explains the error if Windows blocks it', async () => {
   const tools = join(folder, 'tools');
   cpSync(testTools, tools, { recursive: true });
   const { diarizeWav } = diarizeHere('nemotron3', { vendor: tools });
   const doing = (script: string) =>
     writeFileSync(join(tools, 'diarize-nemotron', 'nemo-speech'), `#!/bin/sh\n${script}\n`);
   const wav = recording();
-  // An earlier run was killed before it could remove this.
+  // Left behind by an earlier run that was killed.
   writeFileSync(`${wav}.rttm`, 'SPEAKER audio 1 0 60 <NA> <NA> speaker_7 <NA> <NA>');
   doing('exit 0');
   expect(await diarizeWav(wav)).toEqual([]);
@@ -129,7 +129,7 @@ test('a tool that writes nothing has no turns, and one that Windows blocks is to
   await expect(diarizeWav(wav)).rejects.toThrow('Smart App Control');
 });
 
-/** A server that has a package with the tool, and the models. */
+/** Starts a server with a package that contains the tool, and with the models. */
 async function publish(engine: 'onnx' | 'nemotron3') {
   const site = join(folder, 'site');
   const put = (name: string, ...inArchive: [string, string][]) => {
@@ -173,7 +173,7 @@ async function publish(engine: 'onnx' | 'nemotron3') {
 test.each([
   ['onnx', 'diarize/bin/libvoices.so.1', ['speakerTools', 'speakerSegmentation', 'speakerEmbeddings'], 2],
   ['nemotron3', 'diarize-nemotron/lib/libvoices.so.1', ['nemotronTools', 'nemotronModels'], 1],
-] as const)('the tools for %s are installed once for all who ask', async (engine, library, downloads, again) => {
+] as const)('installs the tools for %s only once for several callers', async (engine, library, downloads, again) => {
   const { given, asked } = await publish(engine);
   const diarize = diarizeHere(engine, given);
   const seen: string[] = [];
@@ -185,7 +185,7 @@ test.each([
   expect(asked).toEqual(downloads);
   expect(seen.at(-1)).toBe('100 Ready');
   expect(existsSync(join(folder, library))).toBe(true);
-  // A model that is there stays.
+  // An existing model isn't downloaded again.
   await diarize.install();
   expect(asked).toHaveLength(downloads.length + again);
 
@@ -194,7 +194,7 @@ test.each([
   expect(diarize.status().ready).toBe(false);
 });
 
-test('a package that is not the published one is not installed, and a machine without one is no failure', async () => {
+test('does not install a package with the wrong checksum, and accepts that a machine has no package', async () => {
   const { given } = await publish('onnx');
   const diarize = diarizeHere('onnx', { ...given, packages: SPEAKER_PACKAGES });
   await expect(diarize.install()).rejects.toMatchObject({ code: 'WRONG_CHECKSUM' });

@@ -12,7 +12,7 @@ import type { DiarizeOptions, EngineOutside, OnPercent, SpeakerFiles } from './s
 import { SPEAKER_PACKAGES } from './speaker-packages';
 
 export type DiarizeStatus = SpeakerFiles & {
-  /** The tool and its models are there. */
+  /** Whether the tool and its models are installed. */
   ready: boolean;
   engine: DiarizeEngine;
   engineLabel: string;
@@ -27,7 +27,7 @@ export type Diarize = ReturnType<typeof createDiarize>;
 
 const MISSING_MESSAGE = 'Speaker labels are not ready yet. They download in the background and stay on this computer.';
 
-/** Who speaks when: the speaker tools of this machine, how they get here, and what they hear in a recording. */
+/** Separates the speakers in recordings, and installs the tools for that. */
 export function createDiarize({ packages = SPEAKER_PACKAGES, ...given }: Outside) {
   const outside: EngineOutside = {
     sources: DOWNLOAD_SOURCES,
@@ -62,7 +62,7 @@ export function createDiarize({ packages = SPEAKER_PACKAGES, ...given }: Outside
     if (!published) throw userError('TOOL_MISSING', MISSING_MESSAGE);
     const report = (percent: number, label: string) => onProgress({ percent: Math.round(percent), label });
     const scratch = join(engine.folder, 'tmp');
-    // A program that was killed has left its own.
+    // A run that was killed may have left its folder behind.
     await rm(scratch, { recursive: true, force: true });
     await mkdir(scratch, { recursive: true });
     try {
@@ -76,7 +76,7 @@ export function createDiarize({ packages = SPEAKER_PACKAGES, ...given }: Outside
     return installed;
   }
 
-  /** One install at a time; whoever asks meanwhile gets its result, and the first one its progress. */
+  /** Only one install runs at a time. Further callers get its result, but only the first one gets its progress. */
   function install(onProgress: OnInstallProgress = () => {}): Promise<DiarizeStatus> {
     installing ??= installAll(onProgress).finally(() => {
       installing = null;
@@ -89,15 +89,17 @@ export function createDiarize({ packages = SPEAKER_PACKAGES, ...given }: Outside
     install,
     missingMessage: () => MISSING_MESSAGE,
 
-    /** Where nobody offers the tools for download, the status says so, and nothing fails. */
+    /**
+     * Installs missing tools. If there is no download for this machine, the returned status says so, and nothing fails.
+     */
     async ensureInstalled(onProgress?: OnInstallProgress): Promise<DiarizeStatus> {
       const now = status();
       return now.ready || !now.canDownloadCli ? now : install(onProgress);
     },
 
     /**
-     * The turns that speakers take in a 16 kHz mono WAV file, each speaker numbered from 0; none where nobody speaks.
-     * Rejects where the tools are missing or fail: the transcript then does without speakers.
+     * Returns who speaks when in a 16 kHz mono WAV file. Speakers are numbered from 0, and the list is empty if nobody
+     * speaks. Rejects if the tools are missing or fail. The transcript then has no speakers.
      */
     diarizeWav(wav: string, onPercent: OnPercent = () => {}, options: DiarizeOptions = {}): Promise<SpeakerTurn[]> {
       const run = status().ready
@@ -108,7 +110,7 @@ export function createDiarize({ packages = SPEAKER_PACKAGES, ...given }: Outside
       return run;
     },
 
-    /** Settles once the install and all runs that have begun by now have ended. Rejects when the install fails. */
+    /** Resolves when the current install and all current runs have ended. Rejects if the install fails. */
     async whenIdle(): Promise<void> {
       const runs = [...running];
       await installing;

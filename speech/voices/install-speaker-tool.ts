@@ -14,7 +14,7 @@ const UNPACK_LIMIT_MS = 10 * 60_000;
 
 type Archive = Pick<SpeakerPackage, 'file'> & Partial<SpeakerPackage>;
 
-/** Downloads an archive and answers the folder with what was in it. */
+/** Downloads and unpacks an archive. Returns the folder with its content. */
 export async function fetchArchive(source: string, { file, sha256 }: Archive, scratch: string, onPercent: OnPercent) {
   const archive = join(scratch, file);
   const unpacked = `${archive}.unpacked`;
@@ -30,14 +30,17 @@ export async function fetchArchive(source: string, { file, sha256 }: Archive, sc
 }
 
 async function unpackTar(archive: string, folder: string) {
-  // Another tar on the PATH of Windows takes the colon in a path for that of a host.
+  // Another `tar` in the PATH of Windows may take the colon in a path for the end of a host name.
   const windowsTar = join(process.env.SystemRoot ?? 'C:\\Windows', 'System32', 'tar.exe');
   const tar = process.platform === 'win32' ? windowsTar : 'tar';
   const { status } = await runProgram(tar, ['-xf', archive, '-C', folder], { limitMs: UNPACK_LIMIT_MS });
   if (status !== 0) throw userError('INSTALL_INCOMPLETE', 'Could not unpack the speaker tools.');
 }
 
-/** Takes a tool with its libraries out of an unpacked archive. The tool comes last: once it is there, it counts. */
+/**
+ * Copies a tool and its libraries from an unpacked archive. The tool comes last, because it counts as installed as soon
+ * as it exists.
+ */
 export function placeSpeakerTool(unpacked: string, name: string, folder: string): void {
   const tool = findFileIn([unpacked], name);
   if (!tool) {

@@ -7,12 +7,12 @@ import type { createDiarize } from './diarize';
 export type ToThread = { id: number; wav: string } | 'end';
 export type FromThread = { id: number; turns: SpeakerTurn[] } | { id: number; error: string };
 
-/** The module of the thread, as the build has made it. */
+/** The module of the thread in the finished build. */
 const THREAD_MODULE = join(moduleFolder, 'speech', 'voices', 'live-diarize-worker.js');
 const ANSWER_LIMIT_MS = 120_000;
 
 type Outside = {
-  /** What the thread makes its own speaker tools from. */
+  /** The options with which the thread creates its own speaker tools. */
   tools: Parameters<typeof createDiarize>[0];
   module?: string;
   limitMs?: number;
@@ -20,11 +20,11 @@ type Outside = {
 
 export type DiarizeThread = ReturnType<typeof createDiarizeThread>;
 
-/** Listens for speakers in a thread of its own, which is there from the first file on until it is ended. */
+/** Separates speakers in a thread of its own. The thread starts with the first file, and runs until `end` is called. */
 export function createDiarizeThread({ tools, module = THREAD_MODULE, limitMs = ANSWER_LIMIT_MS }: Outside) {
   let thread: Worker | null = null;
   let lastId = 0;
-  /** Ends the waiting for an answer, which is asked for one file at a time. */
+  /** Resolves the current request. There is only one at a time. */
   let settle: (turns: SpeakerTurn[]) => void = () => {};
 
   function end() {
@@ -35,7 +35,7 @@ export function createDiarizeThread({ tools, module = THREAD_MODULE, limitMs = A
 
   function start(): Worker {
     const started = new Worker(module, { workerData: tools });
-    // The program must not wait for it.
+    // The thread must not keep the program from exiting.
     started.unref();
     const hasFailed = (reason: unknown) => {
       if (thread !== started) return;
@@ -48,7 +48,7 @@ export function createDiarizeThread({ tools, module = THREAD_MODULE, limitMs = A
   }
 
   return {
-    /** The turns that speakers take in a WAV file; none where that cannot be told. Never rejects. */
+    /** Returns who speaks when in a WAV file, or nothing if that can't be determined. Never rejects. */
     async diarizeWav(wav: string): Promise<SpeakerTurn[]> {
       const id = ++lastId;
       thread ??= start();
@@ -60,7 +60,7 @@ export function createDiarizeThread({ tools, module = THREAD_MODULE, limitMs = A
         if (message.id === id) settle('turns' in message ? message.turns : []);
       };
       asked.on('message', hear);
-      // Whatever hangs goes with the thread; the next file gets another one.
+      // If a request takes too long, its thread is ended. The next file gets a new one.
       const limit = setTimeout(end, limitMs);
       asked.postMessage({ id, wav } satisfies ToThread);
       const turns = await answered;
@@ -68,7 +68,7 @@ export function createDiarizeThread({ tools, module = THREAD_MODULE, limitMs = A
       asked.off('message', hear);
       return turns;
     },
-    /** What it is asked just now has no answer. */
+    /** Ends the thread. A running request resolves to no turns. */
     end,
   };
 }

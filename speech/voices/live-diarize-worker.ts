@@ -1,4 +1,7 @@
-/** The thread that tells live speakers apart, so that looking for the tool and reading its answers holds up nothing. */
+/**
+ * Separates live speakers in a thread of its own, so that looking for the tool and parsing its output blocks nothing
+ * else.
+ */
 
 import { parentPort, workerData } from 'node:worker_threads';
 import { createDiarize } from './diarize';
@@ -12,7 +15,7 @@ if (parentPort) {
   port.on('message', (message: ToThread) => {
     if (message === 'end') {
       ending.abort();
-      // The thread ends by itself once the tool has.
+      // The thread ends by itself when the tool has ended.
       return port.close();
     }
     const { id, wav } = message;

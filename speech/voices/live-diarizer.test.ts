@@ -20,7 +20,7 @@ afterAll(() => {
   rmSync(folder, { recursive: true });
 });
 
-/** A diarizer that listens to this audio, with the tools in that folder. */
+/** Creates a diarizer for this audio, with the tools in the given folder. */
 function listenTo(audio: () => { pcm: Uint8Array; startMs: number }, vendor: string) {
   const labelled: SpeakerTurn[][] = [];
   const diarizer = createLiveDiarizer({
@@ -34,7 +34,7 @@ function listenTo(audio: () => { pcm: Uint8Array; startMs: number }, vendor: str
   return { diarizer, labelled };
 }
 
-test('speakers are told apart while they talk, in the time of the capture, and known from pass to pass', async () => {
+test('separates speakers while they talk, and recognises them in the next pass', async () => {
   const talk = makeMedia(join(folder, 'talk.wav'), {
     picture: false,
     spoken: [
@@ -53,7 +53,7 @@ test('speakers are told apart while they talk, in the time of the capture, and k
   expect(first?.startMs).toBeGreaterThanOrEqual(60_000);
 
   heardSeconds = 10;
-  // After a pass that took long the processor has a rest.
+  // After a slow pass, the diarizer waits for a while.
   await vi.waitFor(
     async () => {
       await diarizer.runDiarization();
@@ -69,7 +69,7 @@ test('speakers are told apart while they talk, in the time of the capture, and k
   expect([diarizer.turns(), labelled.at(-1)]).toEqual([turns, turns]);
 });
 
-test('stopping ends the tool in the middle of its work, and leaves no speech behind', async () => {
+test('ends a running tool when it is stopped, and deletes the audio', async () => {
   const tools = join(folder, 'tools');
   cpSync(join(checkoutFolder, 'tests', 'speaker-tools'), tools, { recursive: true });
   const tool = join(tools, 'diarize', 'bin', 'sherpa-onnx-offline-speaker-diarization');

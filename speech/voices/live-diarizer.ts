@@ -9,10 +9,10 @@ import { createSpeakerRegistry, pcmTurnFingerprint } from './speaker-registry';
 import { mapSpeakerStable } from './stable-speakers';
 
 const DEFAULT_INTERVAL_MS = 5000;
-/** Heard once more, so that speakers are known again. */
+/** Each pass repeats this much of the audio before it, so that speakers can be recognised. */
 const OVERLAP_MS = 5000;
 const LEAST_AUDIO_MS = 1000;
-/** Once somebody is known, a pass for less is not worth its while. */
+/** As soon as a speaker is known, a pass with less audio than this isn't worth it. */
 const LEAST_NEW_AUDIO_MS = 1800;
 const SLOW_PASS_MS = 1000;
 const LONGEST_REST_MS = 30_000;
@@ -21,35 +21,35 @@ const SKIP_LOGGED_EVERY_MS = 10_000;
 type LiveAudio = {
   /** 16 kHz mono 16-bit. */
   pcm: Uint8Array;
-  /** Where in the capture it begins. */
+  /** Where the audio begins within the capture. */
   startMs: number;
 };
 
 type Outside = {
-  /** For the audio of each pass. It exists, and goes with the capture. */
+  /** The folder for the audio of each pass. It must exist, and is deleted with the capture. */
   workDir: string;
   intervalMs?: number;
-  /** The newest audio. */
+  /** Returns the newest audio. */
   audio: () => LiveAudio;
   thread: DiarizeThread;
-  /** The speaker tools are there. */
+  /** Whether the speaker tools are installed. */
   isReady: () => boolean;
   mayRun: () => boolean;
-  /** Captions need the processor more. */
+  /** Whether captions are being transcribed. They need the processor more. */
   isTranscribing?: () => boolean;
-  /** Hears who spoke lately, after each pass. */
+  /** Called after each pass with the recent turns. */
   applyLabels: (turns: SpeakerTurn[]) => void;
 };
 
 export type LiveDiarizer = ReturnType<typeof createLiveDiarizer>;
 
-/** Tells the speakers of a running capture apart, again and again, and knows them from one pass to the next. */
+/** Separates the speakers of a running capture at regular intervals, and recognises them from one pass to the next. */
 export function createLiveDiarizer({ thread, applyLabels, isTranscribing = () => false, ...given }: Outside) {
   const registry = createSpeakerRegistry();
   let turns: SpeakerTurn[] = [];
   let isEnabled = true;
   let isRunning = false;
-  /** Somebody asked for a pass while one was running. */
+  /** Set if another pass is requested while one is running. */
   let isOwed = false;
   let heardUntilMs = 0;
   let restsUntil = 0;
@@ -62,7 +62,9 @@ export function createLiveDiarizer({ thread, applyLabels, isTranscribing = () =>
     console.info('tavlo: live diarize skipped', { reason });
   }
 
-  /** A copy of the audio that no pass has heard yet, and some before it; null when there is too little, or no sound. */
+  /**
+   * Returns a copy of the new audio, with some of the audio before it. Null if there is too little of it, or no speech.
+   */
   function nextAudio(): LiveAudio | null {
     const { pcm, startMs } = given.audio();
     const fromMs = Math.max(0, heardUntilMs - OVERLAP_MS - startMs);
@@ -139,14 +141,14 @@ export function createLiveDiarizer({ thread, applyLabels, isTranscribing = () =>
       timer = setInterval(runDiarization, given.intervalMs ?? DEFAULT_INTERVAL_MS);
       void runDiarization();
     },
-    /** For good. What was found stays. */
+    /** Stops for good. The turns that were found stay available. */
     stop() {
       clearInterval(timer);
       isEnabled = false;
       thread.end();
     },
     runDiarization,
-    /** Who spoke lately, the voices numbered from 0. */
+    /** Returns who spoke recently. Speakers are numbered from 0. */
     turns: () => turns,
   };
 }

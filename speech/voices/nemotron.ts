@@ -11,12 +11,12 @@ import { parseNemotronOutput } from './turn-formats';
 
 const NEMO_TAG = 'v0.2.0';
 const NEMO_MODEL_FILE = 'Nemotron-3-Diarization.q8_0.gguf';
-/** Windows refuses to run what its Smart App Control doesn't know. */
+/** The exit code if Smart App Control in Windows has blocked a program that it doesn't know. */
 const SMART_APP_CONTROL_EXIT = 0xc0e90002;
 const SMART_APP_CONTROL_MESSAGE =
   'Speaker labels could not start because Windows Smart App Control blocked the Nemotron tool. In Windows Security, open App & browser control and turn Smart App Control off, then try again. The recording and transcript are not affected.';
 
-/** Tells voices apart with one larger model. */
+/** Separates speakers with a single, larger model. */
 export function createNemotron(outside: EngineOutside): SpeakerEngine {
   const { userData, resourcesPath, vendor, sources, platform, architecture, environment } = outside;
   const folder = join(userData, 'diarize-nemotron');
@@ -47,7 +47,7 @@ export function createNemotron(outside: EngineOutside): SpeakerEngine {
       const libraries = prepareLibraries(dirname(cli));
       const rttm = `${wav}.rttm`;
       const device = platform === 'darwin' && architecture === 'arm64' ? 'metal' : 'cpu';
-      // One of an earlier run would be taken for the result.
+      // A file from an earlier run could pass for the result.
       await rm(rttm, { force: true });
       try {
         const values = ['diarize', wav, '--model', model, '--format', 'rttm', '--output', rttm, '--device', device];
@@ -72,7 +72,7 @@ export function createNemotron(outside: EngineOutside): SpeakerEngine {
         reportModel(percent * 0.35),
       );
       report(40, 'Installing Tavlo AI');
-      // No library of an older build may stay. Until the stamp is there, nothing in the folder counts.
+      // No library of an older version may stay. The new files only count as installed when the stamp exists.
       for (const old of [bin, join(folder, 'lib')]) await rm(old, { recursive: true, force: true });
       placeSpeakerTool(unpacked, tool, bin);
       prepareLibraries(bin);
@@ -95,7 +95,9 @@ function installedTag(stamp: string): string {
   }
 }
 
-/** The tool looks for its libraries in a folder `lib` beside its own. Answers that folder. */
+/**
+ * Copies the tool's libraries to a folder `lib` next to its own, where the tool looks for them. Returns that folder.
+ */
 function prepareLibraries(toolFolder: string): string {
   const libraries = join(dirname(toolFolder), 'lib');
   const isPrepared = sharedLibrariesIn(libraries).some((name) => !name.toLowerCase().endsWith('.metallib'));

@@ -29,11 +29,11 @@ const TOOL = 'sherpa-onnx-offline-speaker-diarization';
 const SEGMENTATION_ARCHIVE = 'sherpa-onnx-pyannote-segmentation-3-0.tar.bz2';
 const SEGMENTATION_MODEL = 'model.onnx';
 const EMBED_NAME = 'wespeaker_en_voxceleb_resnet34_LM.onnx';
-/** Such a file begins with the number of its format. */
+/** The first byte of every ONNX file. */
 const ONNX = { mark: '\x08' };
 const MOST_THREADS = 4;
 
-/** Finds where somebody speaks with one model and compares the voices with another. */
+/** Separates speakers with two models: one finds speech, and the other compares voices. */
 export function createSherpa(outside: EngineOutside): SpeakerEngine {
   const { userData, resourcesPath, vendor, sources, platform, environment, machine } = outside;
   const folder = join(userData, 'diarize');
@@ -51,7 +51,7 @@ export function createSherpa(outside: EngineOutside): SpeakerEngine {
     embedding: findExactly([dirname(embeddingPath), ...vendorFolders('models')], [EMBED_NAME]),
   });
 
-  /** One run of the tool, or two where a faster way of computing is there but fails. */
+  /** Runs the tool. If the Mac's faster way to compute fails, runs it again on the processor. */
   async function listen(wav: string, threshold: number, onPercent: OnPercent, options: DiarizeOptions) {
     const { cli, segmentation, embedding } = files();
     const clusters = sherpaNumClusters(options);
@@ -139,7 +139,10 @@ export function createSherpa(outside: EngineOutside): SpeakerEngine {
   };
 }
 
-/** The model last: once it is there, what belongs to it must be there too. */
+/**
+ * Copies a model and the files that belong to it. The model comes last, because it counts as installed as soon as it
+ * exists.
+ */
 async function placeSegmentationModel(model: string, folder: string) {
   if (!model) throw userError('INSTALL_INCOMPLETE', 'The segmentation model download was incomplete.');
   const from = dirname(model);

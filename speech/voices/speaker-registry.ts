@@ -1,10 +1,13 @@
-/** Knows voices again from one pass of live speaker separation to the next, by how loud they are over a turn. */
+/**
+ * Recognises voices from one pass of live speaker separation to the next. Compares how their loudness changes during a
+ * turn.
+ */
 
 import { BYTES_PER_SAMPLE } from '../pcm';
 
 const FINGERPRINT_LENGTH = 32;
 const SAME_VOICE_DISTANCE = 0.25;
-/** So short a turn says too little about a voice to be a new one. */
+/** A turn that is shorter than this says too little about a voice to count as a new one. */
 const SHORTEST_NEW_VOICE_MS = 450;
 
 export function pcmTurnFingerprint(pcm: Uint8Array): number[] {
@@ -27,14 +30,14 @@ function toUnitLength(vector: number[]): number[] {
   return vector.map((value) => value / length);
 }
 
-/** From 0 for the same direction to 1; silence is far from everything. */
+/** Returns a distance from 0 (same direction) to 1. Silence has a distance of 1 to everything. */
 function cosineDistance(a: readonly number[], b: readonly number[]): number {
   if (!a.length || a.length !== b.length) return 1;
   const product = a.reduce((sum, value, i) => sum + value * (b[i] ?? 0), 0);
   return 1 - Math.min(1, Math.max(-1, product));
 }
 
-/** What all hearings of a voice are like on average, and how many there were. */
+/** The average fingerprint of all turns of a voice, and their number. */
 type Voice = { centroid: number[]; count: number };
 
 function withHearing({ centroid, count }: Voice, fingerprint: readonly number[]): Voice {
@@ -43,7 +46,7 @@ function withHearing({ centroid, count }: Voice, fingerprint: readonly number[])
 }
 
 export function createSpeakerRegistry() {
-  /** By speaker number. */
+  /** The index is the number of the speaker. */
   const voices: Voice[] = [];
 
   function nearestTo(fingerprint: number[]) {
@@ -58,7 +61,7 @@ export function createSpeakerRegistry() {
   return {
     speakerCount: () => voices.length,
 
-    /** The voice with that fingerprint, which may be a new one. */
+    /** Returns the voice with this fingerprint. It may be a new one. */
     registerFingerprint(fingerprint: number[], turnMs = 0): { id: number; distance: number; created: boolean } {
       const { id, distance } = nearestTo(fingerprint);
       const known = voices[id];

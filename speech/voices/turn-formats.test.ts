@@ -11,7 +11,7 @@ test.each([
   ],
   ['progress 12.50%\nOfflineSpeakerDiarizationConfig(speaker_00)\n1.0 - 2.0 speaker_00\n', ''],
   ['', ''],
-])('turns are read out of the lines %j', (text, turns) => {
+])('parses turns from the lines %j', (text, turns) => {
   expect(short(parseTurns(text))).toBe(turns);
 });
 
@@ -21,12 +21,12 @@ const rttm = (...speakers: string[]) =>
 test.each([
   ['from the file', '', rttm('spk0', 'spk2'), '3250-4750:0 3250-4750:2'],
   ['counted from 1', '', rttm('spk1', 'spk2', 'spk3'), '3250-4750:0 3250-4750:1 3250-4750:2'],
-  ['counted from neither', '', rttm('spk2', 'spk4'), '3250-4750:2 3250-4750:4'],
-  ['printed', `loading 100%\n${rttm('A')}\nSPEAKER audio 1 later 2`, '', '3250-4750:0'],
-  ['as JSON', '{"segments":[{"start":0.5,"end":"1.25","speaker":"SPEAKER_3"},null,{"start":1}]}', '', '500-1250:3'],
-  ['as JSON that says nothing', '{"model":"v3"}', '', ''],
-  ['as a lone null', 'null', '', ''],
-  ['as lines', '1 -- 2 speaker_01', '', '1000-2000:1'],
-])('turns %s are understood', (_, output, file, turns) => {
+  ['counted from another number', '', rttm('spk2', 'spk4'), '3250-4750:2 3250-4750:4'],
+  ['from the printed output', `loading 100%\n${rttm('A')}\nSPEAKER audio 1 later 2`, '', '3250-4750:0'],
+  ['from JSON', '{"segments":[{"start":0.5,"end":"1.25","speaker":"SPEAKER_3"},null,{"start":1}]}', '', '500-1250:3'],
+  ['from JSON without turns', '{"model":"v3"}', '', ''],
+  ['from a JSON null', 'null', '', ''],
+  ['from printed lines', '1 -- 2 speaker_01', '', '1000-2000:1'],
+])('parses turns %s', (_, output, file, turns) => {
   expect(short(parseNemotronOutput(output, file))).toBe(turns);
 });

@@ -1,11 +1,11 @@
-/** Reads what the speaker tools print: who speaks when, in one format for each of them. */
+/** Parses the output of the speaker tools, which tells who speaks when. Each tool has its own format. */
 
 import type { SpeakerTurn } from '../transcript-segment';
 
 const milliseconds = (seconds: number) => Math.round(seconds * 1000);
 const firstNumber = (text: unknown) => Number(/\d+/.exec(String(text ?? ''))?.[0] ?? 0);
 
-/** Lines such as `12.480 -- 15.020 speaker_01`, among others that say how far the tool is. */
+/** Parses lines such as `12.480 -- 15.020 speaker_01`, and ignores others, which report the progress. */
 export function parseTurns(text: string): SpeakerTurn[] {
   return text.split('\n').flatMap((line) => {
     const found = /^\s*(\d+(?:\.\d+)?)\s+--\s+(\d+(?:\.\d+)?)\s+speaker[_\-\s]?(\d+)/i.exec(line);
@@ -15,7 +15,9 @@ export function parseTurns(text: string): SpeakerTurn[] {
   });
 }
 
-/** RTTM, the usual format for this: `SPEAKER <file> 1 <start> <duration> <NA> <NA> <speaker> <NA> <NA>`. */
+/**
+ * Parses RTTM, the usual format for speaker turns: `SPEAKER <file> 1 <start> <duration> <NA> <NA> <speaker> <NA> <NA>`.
+ */
 function parseRttm(text: string): SpeakerTurn[] {
   return text.split('\n').flatMap((line) => {
     const [kind = '', , , from, lasting, , , speaker] = line.trim().split(/\s+/);
@@ -26,7 +28,7 @@ function parseRttm(text: string): SpeakerTurn[] {
   });
 }
 
-/** The tool writes RTTM into a file or prints it; other versions of it print JSON, or lines. */
+/** The tool writes RTTM to a file or prints it. Other versions print JSON, or lines like those of `parseTurns`. */
 export function parseNemotronOutput(output: string, rttm: string): SpeakerTurn[] {
   const fromRttm = parseRttm(rttm || output);
   const turns = fromRttm.length ? fromRttm : parseJsonTurns(output);
