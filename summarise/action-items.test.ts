@@ -22,11 +22,11 @@ test.each([
   ['TODO: send it – Monday', undefined, 'TODO: send it – Monday'],
   ['**Action:** Send it', undefined, '**Action:** Send it'],
   ['Book a room (due Friday)', undefined, 'Book a room (due Friday)'],
-])('who does what by when: %s', (item, owner, task, due?: string) => {
+])('reads the owner, task and date in: %s', (item, owner, task, due?: string) => {
   expect(readActionItem(item)).toEqual({ ...(owner && { owner }), task, ...(due && { due }) });
 });
 
-test('what on-device AI writes is read as it was meant', () => {
+test('reads tasks from on-device AI as they were meant', () => {
   const tasks = [
     { what: 'Ring Birchwood', owner: 'Tom Okafor', due: 'no date given' },
     { what: 'Budget Review', owner: 'Anneke van der Meer & Tom', due: '2026-03-06' },

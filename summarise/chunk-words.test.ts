@@ -3,7 +3,7 @@ import { chunkWords } from './chunk-words';
 
 const words = (from: number, to: number) => Array.from({ length: to - from }, (_, i) => `w${from + i}`).join(' ');
 
-test('a text is cut between its sentences, and each piece begins with the end of the one before', () => {
+test('splits a text between sentences, and begins each piece with the end of the one before', () => {
   const text = 'One two three. Four five!\r\n\nSix seven? Eight nine ten eleven. Twelve.';
   expect(chunkWords(text, { size: 8, overlap: 9 })).toEqual([
     'One two three.\nFour five!\nSix seven?',
@@ -17,7 +17,7 @@ test('a text is cut between its sentences, and each piece begins with the end of
   expect(chunkWords(' \n')).toEqual([]);
 });
 
-test('a piece that begins in the middle of a turn says whose it is', () => {
+test('begins a piece with the name of the speaker if it starts in the middle of a turn', () => {
   const said = '[0:07] Dana Reyes: I was away. I will send the deck. And then I rest.';
   expect(chunkWords(said, { size: 8, overlap: 0 })).toEqual([
     '[0:07] Dana Reyes: I was away.',
@@ -26,6 +26,6 @@ test('a piece that begins in the middle of a turn says whose it is', () => {
   ]);
 });
 
-test('a sentence longer than a piece is cut within', () => {
+test('splits a sentence that is longer than a piece', () => {
   expect(chunkWords(words(0, 700))).toEqual([words(0, 500), `${words(450, 500)}\n${words(500, 700)}`]);
 });

@@ -1,13 +1,17 @@
 import { openingOf, readLines } from '../core/transcript-line';
 
-/** A sentence, or a part of a very long one, with the time and name at the beginning of its line if it stands further on. */
+/**
+ * A sentence, or a part of a very long one. If it isn't the first on its line, `speaker` has the time and name from the
+ * beginning of that line.
+ */
 type Segment = { words: readonly string[]; speaker: string };
 
 const wordCount = (segments: readonly Segment[]) => segments.reduce((sum, { words }) => sum + words.length, 0);
 
 /**
- * Cuts a text into pieces of about `size` words, at lines and sentences where it can. Each piece begins with the end of
- * the one before, so that what is said across a cut is whole in one of them, and says who is speaking.
+ * Splits a text into pieces of about `size` words, between lines or sentences if possible. Each piece begins with the
+ * end of the one before, so that what is said across a border is complete in one of them, and with the name of the
+ * speaker.
  */
 export function chunkWords(text: string, { size = 500, overlap = 50 } = {}): string[] {
   const carriedWords = Math.max(0, Math.min(overlap, Math.floor(size / 4)));
@@ -41,7 +45,7 @@ function segmentsOf(text: string, size: number): Segment[] {
   });
 }
 
-/** As many whole segments as fit, else the last words of the last one. */
+/** Returns as many whole segments from the end as fit. If none does, returns the last words of the last one. */
 function endOf(segments: readonly Segment[], words: number): Segment[] {
   let first = segments.length;
   while (first > 0 && wordCount(segments.slice(first - 1)) <= words) first -= 1;

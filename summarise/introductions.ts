@@ -1,12 +1,12 @@
-/** "This is" and "it's" introduce somebody only when little but a name follows. */
+/** "This is" and "it's" only introduce somebody if hardly anything but a name follows. */
 const INTRODUCTION =
   /(?<!\w)(?:(?<self>i['’]?m|i am|my name is)|this is|it['’]?s)\s+(?=(?<said>[^.,;:!?…–—]+)(?<more>.*))/giu;
-/** Of names only the first word may be written small. */
+/** Only the first word of a name may be in lower case. */
 const NAME = /^\S+(?:\s+\p{Lu}\S*)*/u;
 const AFTER_A_NAME = /^\s*(?:$|-|(?:here|speaking|from)\b)/i;
-/** Nobody goes on like this about themselves. */
+/** Text after a name that people only say about somebody else. */
 const ABOUT_ANOTHER = /^\W*(?:his|her|their|he|she|who)\b/i;
-/** "Our new colleague" is another one, too; "my camera is off" is the next thing that is said. */
+/** "Our new colleague" is also about somebody else, but "my camera is off" is a new sentence. */
 const OURS = /^[^\w.!?…]*(?:our|my)\b(?<rest>[^.,;:!?…–—]*)/i;
 const SAYS_MORE = /^(?:(?!\bwho\b).)*\b(?:is|are|was|were|has|have|had|will|can|could|do|does|did)(?:n['’]t)?\b/i;
 
@@ -16,8 +16,8 @@ function isAboutAnother(more: string): boolean {
 }
 
 /**
- * The names with which people introduce themselves, as in "I'm Dana" or "It's Dana Levi from sales". "This is Omar's
- * report", "it's Dana who sends it" and "this is Omar, our new colleague" are about somebody else.
+ * Returns the names with which people introduce themselves, as in "I'm Dana" or "It's Dana Levi from sales". "This is
+ * Omar's report", "it's Dana who sends it" and "this is Omar, our new colleague" are about somebody else.
  */
 export function introductionsIn(speech: string): string[] {
   return [...speech.matchAll(INTRODUCTION)].flatMap(({ groups: { self, said = '', more = '' } = {} }) => {

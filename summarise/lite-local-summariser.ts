@@ -1,4 +1,4 @@
-/** Notes by the small model: all that others need of `lite-notes/`. */
+/** Exports what other folders may use of `lite-notes/`, which writes notes with the small model. */
 
 export type { LightRunner } from './lite-notes/light-run';
 export * from './lite-notes/summarise-light';

@@ -24,7 +24,7 @@ afterAll(() => {
   rmSync(userData, { recursive: true });
 });
 
-/** All by the real engine, with the model for tests. */
+/** Summarises a transcript with the real engine and the model for tests. */
 async function notesOf(transcript: string) {
   const places = { userData, testModels: '' };
   const { availableRunner, disposeRunner } = createLocalRunner({
@@ -49,7 +49,7 @@ const MEETING = `[0:00] Dana: Good morning everyone.
 [0:07] Omar: I will send the budget report to Priya by Monday.
 [0:13] Priya: Who will call the customer?`;
 
-test('the notes of a meeting name who does what by when', async () => {
+test('writes notes that tell who does what by when', async () => {
   vi.stubEnv('TAVLO_LITE_GPU_LAYERS', '0');
   const { summary, title, model } = await notesOf(MEETING);
   expect(summary).toMatch(/^- Send (the )?budget report to Priya — Omar \(due 2025-12-15\)$/m);
@@ -58,7 +58,7 @@ test('the notes of a meeting name who does what by when', async () => {
   expect(model).toBe('fast');
 });
 
-test('a larger model is held to the shape of its notes', async () => {
+test('gets notes in the expected shape from a larger model', async () => {
   vi.stubEnv('TAVLO_LITE_PIPELINE', '0');
   vi.stubEnv('TAVLO_LOCAL_CONCURRENCY', '1');
   const { summary, tags } = await notesOf(MEETING);

@@ -5,15 +5,15 @@ import type { ModelRunner } from './runner/model-runner';
 
 export type LocalSummaryRequest = ChunkedRequest & {
   runner: ModelRunner;
-  /** Who has written the notes, for their record. */
+  /** The id of the model, which is stored with the notes. */
   modelId?: string;
 };
 
 type LocalSummary = LiteSummary | (ChunkedSummary & { model: string | null });
 
 /**
- * Writes the notes, title and tags of a recording or meeting on this machine. On the lite tier that can end with the code
- * `LIGHT_SUMMARY_REJECTED`, and it begins anew after a restart.
+ * Writes the notes, title and tags of a recording or meeting on this machine. On the lite tier, this may reject with
+ * the code `LIGHT_SUMMARY_REJECTED`, and starts from the beginning after a restart.
  */
 export function summarise(
   { modelId, ...request }: LocalSummaryRequest,

@@ -1,4 +1,4 @@
-/** What the prompts for notes and answers have in common. */
+/** The parts that prompts for notes and prompts for answers have in common. */
 
 import type { SummaryMeta } from './summary-meta';
 
@@ -10,13 +10,15 @@ export const TEXT_ONLY_RULE =
 
 export type ChatMessage = { role: 'system' | 'user'; content: string };
 
-/** Adds what the user wants changed in the notes. */
+/** Adds the changes that the user wants in the notes. */
 export function withRequest(rules: string, { revisionRequest }: SummaryMeta, maxLength = 500): string {
   if (!revisionRequest?.trim()) return rules;
   return `${rules} Also apply this request from the user: "${revisionRequest.slice(0, maxLength)}"`;
 }
 
-/** The organisation's instructions come first: models without a system role read them at the top of the user's turn. */
+/**
+ * Puts the organisation's instructions first. Models without a system role read them at the top of the user's message.
+ */
 export function withInstructions(rules: string, { orgInstructions }: SummaryMeta, maxLength?: number): string {
   return orgInstructions?.trim() ? `${orgInstructions.slice(0, maxLength)}\n\n${rules}` : rules;
 }

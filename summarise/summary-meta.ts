@@ -1,27 +1,30 @@
-/** When a recording or meeting began, as its record has it. */
+/** When a recording or meeting began, in the form that its record has. */
 export type StartTime = string | number | Date | null | undefined;
 
-/** What is known about a recording or meeting. A record never changes: whoever knows more makes a new one. */
+/**
+ * What is known about a recording or meeting. Never change such a record, because results are cached for it. Create a
+ * new one instead.
+ */
 export type SummaryMeta = Readonly<{
   title?: string;
   titleHint?: string;
   attendees?: readonly string[];
-  /** People who may only be talked about: they can have tasks, but no voice is taken for theirs. */
+  /** People who were perhaps only talked about. They can have tasks, but aren't considered as speakers. */
   mentioned?: readonly string[];
   knownTags?: readonly string[];
 
   startedAt?: StartTime;
-  /** Whose recording it is; "You" where nobody knows. */
+  /** The owner of the recording. "You" if the name isn't known. */
   ownerName?: string;
 
   orgInstructions?: string;
-  /** What the user wants changed in notes that exist already. */
+  /** The changes that the user wants in existing notes. */
   revisionRequest?: string;
 
   transcript?: string;
 }>;
 
-/** For what takes long: it is worked out once for each object, and forgotten with it. */
+/** Caches the result of slow work for as long as the object exists. */
 export function oncePer<About extends object, Answer>(work: (about: About) => Answer): (about: About) => Answer {
   const answers = new WeakMap<About, { answer: Answer }>();
   return (about) => {
@@ -31,10 +34,10 @@ export function oncePer<About extends object, Answer>(work: (about: About) => An
   };
 }
 
-/** For what takes a look at the whole transcript. */
+/** The same for work that reads the whole transcript. */
 export const oncePerMeta = <Answer>(work: (meta: SummaryMeta) => Answer) => oncePer(work);
 
-/** The names without blanks around them, empty ones and repeats. */
+/** Trims the names, and removes empty and repeated ones. */
 export const distinctNames = (names: readonly (string | undefined)[] = []) => [
   ...new Set(names.map((name) => name?.trim() ?? '').filter(Boolean)),
 ];

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { topicTags } from './tag-quality';
 
-test('topics are told from filler, and spelt like those that the user knows, else as the model wrote them', () => {
+test('removes meaningless tags, and spells the others like the user does, or else like the model', () => {
   const filler = [
     'Great',
     'catch-up notes',

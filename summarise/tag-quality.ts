@@ -1,6 +1,6 @@
-/** Tells topics from the filler that models offer as tags. What is not clearly filler is a topic. */
+/** Removes meaningless tags that models suggest. Everything that isn't clearly meaningless stays. */
 
-/** A new tag made only of these words is none. */
+/** A new tag that only consists of these words is removed. */
 const FILLER: ReadonlySet<string> = new Set(
   `think thinking thought cool good great nice fine ok okay yes yeah no like know said say saying really just thing things
   stuff maybe want need make making get getting go going talk talking chat discussion discuss meeting meetings call calls
@@ -14,10 +14,10 @@ const FILLER: ReadonlySet<string> = new Set(
 
 const MOST_TAGS = 5;
 const MOST_WORDS = 3;
-/** "API", "APIs" or "iOS". */
+/** Words that keep their capitals, like "API", "APIs" or "iOS". */
 const OWN_SPELLING = /^[A-Z\d]{2,5}s?$|[a-z][A-Z]/;
 
-/** A suggestion as a model writes it, without its wrapping: `["Pricing"]`, `#pricing` or `Pricing.` */
+/** Removes what models write around a tag, as in `["Pricing"]`, `#pricing` or `Pricing.` */
 export const normalizeTag = (tag: string) =>
   tag
     .replace(/^[#[{<"'\s`]+/, '')
@@ -37,7 +37,7 @@ const inLowerCase = (tag: string) =>
     .map((word) => (OWN_SPELLING.test(word) ? word : word.toLowerCase()))
     .join(' ');
 
-/** At most five topics. One that the user knows already is spelt as they spell it, whatever it is. */
+/** Returns up to five topics. Tags that the user already has are always accepted, in the user's spelling. */
 export function topicTags(tags: readonly string[], known: readonly string[] = []): string[] {
   const knownSpelling = new Map(known.map((tag) => [tag.trim().toLowerCase(), tag.trim()]));
   const taken = new Map<string, string>();

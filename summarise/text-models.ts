@@ -24,14 +24,17 @@ type Parts = {
   threads: () => number;
   downloadConditions: () => Promise<DownloadConditions>;
   blockedReason: () => SearchModelStatus['offline'];
-  /** From now on there is one, or another. */
+  /** Called when a model becomes available, or when another one is chosen. */
   modelHasCome: () => void;
   publicMessage: (error: unknown, fallback: string) => string;
   mainWindow: () => PlatformWindow | null;
   push: Push<typeof summariseOperations, PlatformWindow>;
 };
 
-/** The language models of this machine: their files, their downloads, what windows can do with them, and the one at work. */
+/**
+ * Creates and connects everything for the language models of this machine: their files, their downloads, the handlers
+ * for requests from windows, and the model in use.
+ */
 export function createTextModels({ settings, mainWindow, push, publicMessage, ...parts }: Parts) {
   const places = { userData: parts.userData, testModels: parts.testModels };
   const tiers = createOnDeviceModels({ ...places, keepBoth: () => allowBothDownloads(settings.current()) });
@@ -39,11 +42,11 @@ export function createTextModels({ settings, mainWindow, push, publicMessage, ..
   const runner = createLocalRunner({ tiers, others, captureWatch: parts.captureWatch, threads: parts.threads });
   const chooseModel = (localModelId: string) => {
     settings.saveSettings({ localModelId });
-    // It would keep the new one out.
+    // The new model can only be loaded when the old one has left the memory.
     void runner.disposeRunner();
     parts.modelHasCome();
   };
-  /** The model that will write the next summary; null when a service does. */
+  /** Returns the model that will write the next summary. Null if a service does. */
   const pickNeeded = () => {
     const current = settings.current();
     return parts.blockedReason() && runner.enabled(current) ? runner.pickModel(current) : null;
@@ -87,12 +90,12 @@ export function createTextModels({ settings, mainWindow, push, publicMessage, ..
     runner,
     meetingStopped: () => void prewarmer.onStop(),
     requests: modelRequests({ onDevice, search, higherModel }),
-    /** The models that no window offers. */
+    /** Returns the models that no window offers. */
     otherModels: () => ({ models: others.status(), dir: others.folder, offline: parts.blockedReason() }),
     downloadOtherModel: (id: string) => others.download(id),
     ensureDefaultModel: onDevice.ensureDefaultModel,
     removeLeftParts: tiers.removeLeftParts,
-    /** What a capture wants on the disk before its end. */
+    /** The model that a capture needs before it ends. */
     forCaptures: {
       isInstalled: () => tiers.pick('fast') !== undefined,
       startDownload: () => onDevice.startDownload('fast'),

@@ -1,12 +1,12 @@
-/** Tells whether two notes say the same, by their words. */
+/** Compares notes by their words. */
 
-/** In lower case, without the signs between them. */
+/** Returns the words in lower case, without punctuation. */
 export const normalisedWords = (text: string): string[] => text.toLowerCase().match(/[\p{L}\p{N}]+/gu) ?? [];
 
-/** Lower case, with one blank for all between words. */
+/** Returns the words in lower case, with a single space between them. */
 export const normKey = (text: string) => normalisedWords(text).join(' ');
 
-/** Reads a long text only as far as it must. */
+/** Stops reading a long text as soon as the answer is clear. */
 export function hasMoreWordsThan(limit: number, text: string): boolean {
   const word = /[\p{L}\p{N}]+/gu;
   for (let count = 0; count <= limit; count += 1) if (!word.test(text)) return false;
@@ -21,7 +21,7 @@ export function sharedWords(a: ReadonlySet<string>, b: ReadonlySet<string>): num
   return shared;
 }
 
-/** The share of all words that both have, from 0 to 1; two empty sets are equal. */
+/** Returns how many of all words are in both sets, from 0 to 1. Two empty sets are equal. */
 export function setSimilarity(a: ReadonlySet<string>, b: ReadonlySet<string>): number {
   const shared = sharedWords(a, b);
   const all = a.size + b.size - shared;

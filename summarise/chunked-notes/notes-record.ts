@@ -1,4 +1,7 @@
-/** Notes as a larger model writes them: a record of a fixed shape, so that it fills lists and no markdown. */
+/**
+ * The record in which a larger model writes its notes. The fixed shape makes it fill in lists instead of writing
+ * markdown.
+ */
 
 type NotesAction = string | { owner?: string; task?: string };
 
@@ -13,7 +16,7 @@ export type NotesRecord = {
 const text = (maxLength: number) => ({ type: 'string', maxLength });
 const list = (items: object, maxItems: number, minItems = 0) => ({ type: 'array', items, minItems, maxItems });
 
-/** The lists come first: a small model completes them better before it sums up. */
+/** The lists come first, because a small model completes them better before it writes the summary. */
 export const NOTES_SCHEMA = {
   type: 'object',
   properties: {
@@ -30,7 +33,7 @@ export const NOTES_SCHEMA = {
   required: ['actions', 'decisions', 'summary', 'title', 'tags'],
 };
 
-/** Without its marker and needless blanks. */
+/** Removes the list marker and extra spaces. */
 export const tidyItem = (item: unknown) =>
   String(item ?? '')
     .replace(/\s+/g, ' ')
@@ -40,7 +43,7 @@ export const tidyItem = (item: unknown) =>
 export const taskOf = (action: NotesAction) => tidyItem(typeof action === 'string' ? action : action.task);
 export const ownerOf = (action: NotesAction) => tidyItem(typeof action === 'string' ? '' : action.owner);
 
-/** Null for any other answer, one that was cut off included. */
+/** Returns null if the answer isn't a complete record, for example because it was cut off. */
 export function parseNotes(answer: string): NotesRecord | null {
   if (!answer.trim().startsWith('{')) return null;
   try {
@@ -51,7 +54,7 @@ export function parseNotes(answer: string): NotesRecord | null {
   }
 }
 
-/** Whether the model has given up on a transcript that was too long for it. */
+/** Whether the notes say too little, which happens if the transcript was too long for the model. */
 export function thinNotes({ summary, decisions = [], actions = [] }: NotesRecord, words: number): boolean {
   const results = [...decisions.map(tidyItem), ...actions.map(taskOf)].filter(Boolean);
   return !summary.some(tidyItem) || results.length < Math.max(1, Math.floor(words / 1000));
@@ -68,7 +71,7 @@ export function titleAndTags({ title, tags }: Pick<NotesRecord, 'title' | 'tags'
   return { title: written || null, tags: list.slice(0, 5) };
 }
 
-/** Reads the record from an answer that may say more around it. */
+/** Parses the record in an answer, and ignores any text around it. */
 export function parseTitleTags(answer: string): TitleAndTags {
   try {
     return titleAndTags(JSON.parse(/\{[\s\S]*\}/.exec(answer)?.[0] ?? answer) ?? {});

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { dedupeSections, fixSections, renderNotes } from './notes-sections';
 
-/** The items of each section, without their markers. */
+/** Returns the items of each section, without their markers. */
 const itemsOf = (markdown: string) =>
   markdown
     .split(/^## .*$/m)
@@ -24,7 +24,7 @@ test.each([
   ['', 'Agreed: ship it', [NONE, ['Agreed: ship it.'], NONE]],
   ['Ines', 'About 3 weeks', [['Ines: About 3 weeks.'], NONE, NONE]],
   ['Ines', '- ', [NONE, NONE, NONE]],
-])('an action of "%s" to "%s" stands where it belongs', (owner, task, sections) => {
+])('puts an action of "%s" to "%s" into the right section', (owner, task, sections) => {
   expect(actionFrom(owner, task)).toEqual(sections);
 });
 
@@ -32,11 +32,11 @@ test.each([
   ['Tomas', true],
   ["Tomas's team", true],
   ['Tom', false],
-])('%s counts as somebody of the meeting: %s', (owner, isKnown) => {
+])('decides whether %s belongs to the meeting: %s', (owner, isKnown) => {
   expect(actionFrom(owner, 'call', 'Nobody speaks.')[2]).toEqual([isKnown ? `${owner} will call.` : 'Call.']);
 });
 
-test('markdown of the model’s own gets the three sections', () => {
+test("sorts the model's own markdown into the three sections", () => {
   const free = `The team met. 0:12
 ## Summary of the meeting
 - **Ines** will be away
@@ -67,7 +67,7 @@ The team met. 0:12
 `);
 });
 
-test('what is said twice stays once, in its fuller form and its first place', () => {
+test('keeps a repeated item once, in its fuller wording and its first place', () => {
   const notes = renderNotes({
     summary: ['They talked about the launch'],
     decisions: ['Decision: ship the beta', 'Owner: task'],

@@ -1,6 +1,6 @@
 /**
- * The three sections of the notes that larger models write. They are built from the model's record, or put right where
- * it wrote markdown of its own.
+ * Writes the three sections of the notes from larger models. They are created from the model's record, or sorted out
+ * from its own markdown.
  */
 
 import { upperFirst } from '../../core/upper-first';
@@ -26,7 +26,9 @@ const AGREEMENT = /^(?:decided?|agreed?|agreement)\b/i;
 const AGREEMENT_WORDS = /^(?:decided?|agreed?|agreement)\s+(?:(?:that|to|on)\s+)?/i;
 const ESTIMATE = /\b(?:estimate|roughly|approximately|about \d)/i;
 
-/** A model fills the owner in even where nobody was named. */
+/**
+ * Whether the owner of a task took part in the meeting or was mentioned. Models fill in an owner even if nobody was.
+ */
 function isKnownOwner(owner: string, source: string, attendees: readonly string[]): boolean {
   const name = owner.toLowerCase();
   if (source.toLowerCase().includes(name)) return true;
@@ -43,7 +45,7 @@ function owned(owner: string, task: string): string {
 }
 
 export function renderNotes(notes: NotesRecord, source = '', attendees: readonly string[] = []): string {
-  // A stray time stamp is no summary.
+  // Drop items that are too short for a summary, such as a stray time.
   const summary = notes.summary.map(tidyItem).filter((item) => (item.match(/\p{L}{2,}/gu) ?? []).length >= 4);
   const decisions = (notes.decisions ?? []).map(tidyItem).filter(Boolean);
   const actions: string[] = [];
@@ -84,7 +86,7 @@ function sectionOpenedBy(line: string): keyof Sections | undefined {
   return sections.find((section) => name && SECTION_NAMES[section].split(',').includes(name));
 }
 
-/** Sorts the lines of free markdown into the three sections. */
+/** Sorts the lines of the model's own markdown into the three sections. */
 export function fixSections(markdown: string): string {
   const lines: Record<keyof Sections, string[]> = { summary: [], decisions: [], actions: [] };
   let section: keyof Sections = 'summary';
@@ -113,7 +115,7 @@ export function fixSections(markdown: string): string {
 // --- Repeats ---
 
 const KIND_TAG = /^(\s*(?:[-*]|\d+[.)])\s+)(?:decision|action|action item)\s*:\s*/i;
-/** Models repeat these from what they were asked. */
+/** Models sometimes repeat these from their prompt. */
 const TEMPLATE_ECHOES = ['', 'owner task', 'who will do what'];
 const SMALL_WORDS = new Set(['a', 'an', 'the', 'to', 'of']);
 
@@ -134,7 +136,7 @@ function isSimilar(a: Kept, b: Kept): boolean {
   return smaller >= 5 && sharedWords(a.words, b.words) / smaller >= 0.85;
 }
 
-/** Each item once, whatever its section: the fuller wording, in the earlier place. */
+/** Removes repeated items, also across sections. The fuller wording stays, in the earlier place. */
 export function dedupeSections(markdown: string): string {
   const lines: string[] = [];
   const items: Kept[] = [];

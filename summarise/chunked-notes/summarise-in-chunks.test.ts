@@ -7,7 +7,7 @@ const notes = (given: object) =>
 const speech = (words: number) =>
   Array.from({ length: words / 10 }, (_, i) => `${'word '.repeat(9)}number${i}.`).join(' ');
 
-/** A model with written replies, which remembers what it was asked. */
+/** Returns a model that gives scripted replies, and a list of what it was asked. */
 function scripted(
   reply: (system: string, user: string) => string,
   countTokens = async (text: string) => text.length / 5,
@@ -32,7 +32,7 @@ const WHOLE = notes({
   tags: ['launch', 'meeting'],
 });
 
-test('a short transcript is summed up at once, whatever the model says around its notes', async () => {
+test('summarises a short transcript in one call, whatever the form of the answer', async () => {
   const { runner, asked } = scripted(() => WHOLE);
   const summary = await summariseInChunks({ transcript: `Dana: ${speech(400)}`, runner });
   expect(summary).toEqual({
@@ -61,7 +61,7 @@ test('a short transcript is summed up at once, whatever the model says around it
   expect([title, text]).toEqual(['Bank', expect.stringContaining('Dana will call the bank\n\n## Decisions')]);
 });
 
-test('a long one is summed up in pieces, in layers, and a restart asks for nothing again', async () => {
+test('summarises a long transcript in pieces, and repeats no call after a restart', async () => {
   const saved = new Map<string, string>();
   const checkpoint = { get: (key: string) => saved.get(key), set: (key: string, text: string) => saved.set(key, text) };
   const steps: number[] = [];
@@ -82,7 +82,7 @@ test('a long one is summed up in pieces, in layers, and a restart asks for nothi
   expect([steps.at(-1), steps.toSorted((a, b) => a - b)]).toEqual([1, steps]);
 });
 
-test('when one answer for much speech says too little, the pieces are asked for', async () => {
+test('falls back to pieces if a single call for a lot of speech returns too little', async () => {
   const { runner, asked } = scripted((rules) =>
     rules.includes('concise') ? notes({ summary: ['They talked.'] }) : WHOLE,
   );
@@ -91,14 +91,14 @@ test('when one answer for much speech says too little, the pieces are asked for'
     fallback: 'chunked',
   });
   expect(asked).toEqual(['concise', 'mini summary', 'mini summary', 'mini summary', 'mini summaries']);
-  // On a full disk, too.
+  // A full disk doesn't matter.
   vi.spyOn(console, 'warn').mockReturnValue();
   const set = () => Promise.reject(new Error('no space left on device'));
   const checkpoint = { get: () => undefined, set };
   expect(await summariseInChunks({ transcript: speech(450), runner, checkpoint })).toMatchObject({ chunks: 1 });
 });
 
-test('instructions, request and people reach the model', async () => {
+test('passes instructions, request and people to the model', async () => {
   let prompt = '';
   const { runner } = scripted((rules, user) => {
     prompt = `${rules}\n---\n${user}`;

@@ -1,4 +1,6 @@
-/** Writes notes with a larger model: of the whole transcript at once, or of pieces that it then puts together. */
+/**
+ * Writes notes with a larger model: about the whole transcript at once, or about pieces, whose notes it then combines.
+ */
 
 import { createHash } from 'node:crypto';
 import { createPool } from '../../core/job-pool';
@@ -14,11 +16,11 @@ import { dedupeSections, fixSections, renderNotes } from './notes-sections';
 
 const CHUNK_WORDS = 500;
 const OVERLAP_WORDS = 50;
-/** At most this many notes of pieces are put together by one call. */
+/** How many notes about pieces are combined in one call. */
 const STITCH_FAN = 8;
-/** The longest transcript that fits the model's context beside rules, instructions and reply. */
+/** The longest transcript that fits the model's context together with rules, instructions and reply. */
 const SINGLE_CALL_TOKENS = 5000;
-/** The same where tokens can't be counted. */
+/** The same limit in words, in case tokens can't be counted. */
 const SINGLE_CALL_WORDS = 3200;
 
 const ONE_CALL = { maxTokens: 900, schema: NOTES_SCHEMA };
@@ -26,7 +28,7 @@ const CHUNK = { maxTokens: 320, schema: NOTES_SCHEMA };
 const STITCH = { maxTokens: 400 };
 const TITLE = { maxTokens: 80 };
 
-/** Keeps the answers of a long job, so that a restart need not ask for them again. */
+/** Stores the answers of a long job, so that they needn't be requested again after a restart. */
 export type Checkpoint = {
   get: (key: string) => string | undefined | Promise<string | undefined>;
   set: (key: string, text: string) => unknown;
@@ -37,7 +39,7 @@ export type ChunkedRequest = {
   meta?: SummaryMeta;
   runner: Pick<ModelRunner, 'sequences' | 'countTokens'> & ((...given: Parameters<ModelRunner>) => Promise<string>);
   checkpoint?: Checkpoint;
-  /** Hears how far the work is, from 0 to 1. */
+  /** Called with the progress, from 0 to 1. */
   onProgress?: (fraction: number) => void;
 };
 
@@ -47,7 +49,7 @@ export type ChunkedSummary = {
   title: string | null;
   tags: string[];
   chunks: number;
-  /** One answer for the whole transcript said too little. */
+  /** Set if a single call for the whole transcript returned too little. */
   fallback?: 'chunked';
 };
 
@@ -79,7 +81,7 @@ async function inPieces(transcript: string, request: ChunkedRequest): Promise<Ch
   return finished(await askFor(chunks, request), chunks.length, request);
 }
 
-/** The model's notes of all chunks together. */
+/** Returns the model's notes about all chunks together. */
 async function askFor(chunks: string[], { meta = {}, runner, checkpoint, onProgress }: ChunkedRequest) {
   const total = chunks.length;
   const steps = total + (total > 1 ? Math.ceil(total / STITCH_FAN) : 0) + 1;
@@ -96,7 +98,7 @@ async function askFor(chunks: string[], { meta = {}, runner, checkpoint, onProgr
     try {
       await checkpoint?.set(key, answer);
     } catch (error) {
-      // Only a restart would need it.
+      // The answer would only be needed after a restart.
       console.warn('tavlo: a part of the notes could not be kept', error);
     }
     return answer;
@@ -104,7 +106,7 @@ async function askFor(chunks: string[], { meta = {}, runner, checkpoint, onProgr
 
   const pool = createPool(runner.sequences);
   let hasFailed = false;
-  /** As many at once as the model can write. After a failure nothing more is begun. */
+  /** Runs as many calls at once as the model supports. After a failure, no further call starts. */
   const inParallel = <Item>(items: Item[], work: (item: Item, index: number) => Promise<string>) =>
     Promise.all(
       items.map((item, index) =>
@@ -142,7 +144,7 @@ async function askFor(chunks: string[], { meta = {}, runner, checkpoint, onProgr
   return answer;
 }
 
-/** Notes, title and tags from the model's last word, be it a record or markdown. */
+/** Returns notes, title and tags from the model's last answer, which may be a record or markdown. */
 async function finished(
   answer: string,
   chunks: number,

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { collapseLoopedSpeech } from '../../speech/looped-speech';
 import { preCleanTranscript } from './clean-transcript';
 
-test('the model reads each thing once, and what one person says in a row as one line', async () => {
+test('removes repetitions, and joins consecutive lines of the same person', async () => {
   const transcript = [
     '[0:01] Dana Reyes: We ship it on Friday.',
     '[0:04] Dana Reyes: Is that right?',

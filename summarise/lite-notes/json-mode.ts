@@ -1,4 +1,7 @@
-/** The other way to notes: the model fills a JSON record for each piece, or for the whole of a short transcript. */
+/**
+ * The alternative way to write notes: the model fills in a JSON record for each piece, or for a short transcript as a
+ * whole.
+ */
 
 import type { ChatMessage } from '../prompt-rules';
 import {
@@ -22,7 +25,7 @@ import { analyseTranscript, formatHintsForChunk, hintsForChunk, type RuleHints }
 import { closingOf } from './title-and-tldr';
 
 const REPLY_TOKENS = 900;
-/** At most this many partial notes go into one merge. */
+/** How many partial notes are merged in one call. */
 const MERGED_AT_ONCE = 8;
 
 type Generation = { strict?: boolean; maxTokens?: number; schema?: object };
@@ -46,14 +49,14 @@ async function runLightGeneration(
   }
 }
 
-/** Null for a record that holds nothing. */
+/** Returns null if the record has no content. */
 function readRecord(draft: NotesDraft | null, run: LightRun): LightNotes | null {
   const lists = draft && notesOfDraft(draft, run);
   if (!lists || (extractIsEmpty(lists) && !draft.tldr)) return null;
   return { ...lists, ...closingOf(draft, lists, run) };
 }
 
-/** The whole transcript in one call. A failed call counts as one without notes. */
+/** Summarises the whole transcript in one call. Returns null if that fails. */
 async function attempt(run: LightRun, strict: boolean): Promise<LightNotes | null> {
   try {
     return readRecord(await runLightGeneration(lightMessages(run.transcript, run.meta, strict), run, { strict }), run);
@@ -68,7 +71,7 @@ export async function jsonNotes(run: LightRun): Promise<LightNotes | null> {
   return (await attempt(run, false)) ?? attempt(run, true);
 }
 
-/** A transcript in pieces; rules or the model put their notes together. */
+/** Summarises a transcript in pieces. Their notes are merged by rules or by the model. */
 function summariseInPieces(run: LightRun): Promise<LightNotes | null> {
   const mergesByRules = run.profile.usesRules || run.switches.isScratchpad;
   return mergesByRules ? mergedByRules(run) : mergedByModel(run);
@@ -123,7 +126,7 @@ async function mergedByRules(run: LightRun): Promise<LightNotes | null> {
   return closing && { ...merged, ...closingOf(closing, merged, run) };
 }
 
-/** What sounded like a decision or a question joins the lists. */
+/** Returns sentences that sound like decisions or questions, to be merged with the model's notes. */
 const soundsOf = ({ decisionCues, questions }: RuleHints) => ({
   decisions: decisionCues.map(({ text }) => text.replace(/^decision:\s*/i, '')),
   openQuestions: questions.map(({ text }) => text),

@@ -1,4 +1,4 @@
-/** What the steps of one summary share: the model, the transcript and what the calls have taken. */
+/** What the steps of a summary share: the model, the transcript, and how long the calls took. */
 
 import { isProfilingLive } from '../../core/live-profiling';
 import type { ChatMessage } from '../prompt-rules';
@@ -14,15 +14,15 @@ export type LightRunner = {
   info?: { contextTokens?: number };
 };
 
-/** What the environment asks for; nobody but its developers ever does. Read once, as a run starts. */
+/** Options from the environment, which only developers set. They are read once, when a run starts. */
 export type Switches = {
-  /** The model writes a record in place of lines. */
+  /** The model writes a JSON record instead of lines. */
   isJson: boolean;
-  /** Rules merge these records, also those of small pieces. */
+  /** These records are merged by rules, even if the pieces are small. */
   isScratchpad: boolean;
-  /** Hardly a note may stand in the words of whoever said so. */
+  /** Almost no note may be worded like the transcript. */
   isStrict: boolean;
-  /** An example goes along with each question. */
+  /** Each prompt contains an example. */
   hasExample: boolean;
 };
 
@@ -37,23 +37,25 @@ export function switchesIn(environment: Record<string, string | undefined> = pro
 }
 
 export type LightRun = {
-  /** Cleaned for the model. */
+  /** The transcript after it was cleaned for the model. */
   transcript: string;
-  /** With this transcript, for what is found out from it. */
+  /** Also contains the cleaned transcript, because many functions derive something from it. */
   meta: SummaryMeta;
   runner: LightRunner;
   switches: Switches;
-  /** Hears how far the work is, from 0 to 1. */
+  /** Called with the progress, from 0 to 1. */
   onProgress?: (share: number) => void;
   profile: ChunkingProfile;
-  /** How long each step with the model has taken, in milliseconds. */
+  /** How long each step with the model took, in milliseconds. */
   genChunksMs: number[];
 };
 
-/** What notes are judged by. */
+/** What is needed to decide whether a note is kept. */
 export type Judged = Pick<LightRun, 'meta' | 'switches'>;
 
-/** Replies hold what was said in private, and crash reports collect the console's lines. */
+/**
+ * Returns what may be logged about a reply. Replies contain private conversations, and crash reports include the log.
+ */
 export const previewOf = (reply: string) =>
   isProfilingLive() ? { length: reply.length, preview: reply.slice(0, 600) } : { length: reply.length };
 

@@ -2,7 +2,7 @@ import { chunkWords } from '../chunk-words';
 import { hasMoreWordsThan } from '../text-similarity';
 import { isFillerOnlyChunk } from './rules-transcript';
 
-/** How much of a transcript goes into one call of the model, and how the notes of the pieces come together. */
+/** How much of a transcript goes into one call of the model, and how the notes about the pieces are merged. */
 export type ChunkingProfile = {
   id: 'a' | 'c';
   chunkWords: number;
@@ -10,7 +10,7 @@ export type ChunkingProfile = {
   singleCallWords: number;
   chunkMaxTokens: number;
   tldrMaxTokens: number;
-  /** Rules leave out small talk, give the model hints and merge what it answers. */
+  /** Rules leave out small talk, give hints to the model and merge its answers. */
   usesRules: boolean;
 };
 
@@ -41,7 +41,7 @@ export const lightFitsOneCall = (transcript: string, profile: ChunkingProfile) =
 
 const OVERLAP_WORDS = 40;
 
-/** What goes into one call each. Small talk is left out, unless there is nothing else. */
+/** Splits a transcript into one piece per call. Small talk is left out, unless there is nothing else. */
 export function piecesOf(transcript: string, profile: ChunkingProfile): string[] {
   if (lightFitsOneCall(transcript, profile)) return [transcript];
   const pieces = chunkWords(transcript, { size: profile.chunkWords, overlap: OVERLAP_WORDS });

@@ -13,12 +13,12 @@ const merged = async (...actions: ReturnType<typeof action>[]) =>
 
 test.each([
   [
-    'keeps its fuller words, its owner and its date',
+    'keeps the fuller wording, its owner and its date',
     [action('Send the deck'), action('Send the deck to finance', 'Omar', '2025-12-12'), action('Share deck', 'Omar')],
     [action('Send the deck to finance', 'Omar', '2025-12-12')],
   ],
   [
-    'has the day that was named last, however it was worded',
+    'gets the date that was named last',
     [
       action('Tell customers that support is hard to reach', 'Dana', '2025-12-12'),
       action('Write to customers', 'Dana', '2025-12-19'),
@@ -26,7 +26,7 @@ test.each([
     [action('Tell customers that support is hard to reach', 'Dana', '2025-12-19')],
   ],
   [
-    'may be worded anew',
+    'is merged even if the wording differs',
     [
       action('Redesign the page where the amount is chosen', 'Dana', '2025-12-12'),
       action('Finish the amount page', 'Dana', '2025-12-19'),
@@ -34,17 +34,17 @@ test.each([
     [action('Redesign the page where the amount is chosen', 'Dana', '2025-12-19')],
   ],
   [
-    'may name nothing that it is done to',
+    'is merged even if it names no particular thing',
     [action('Get back to them'), action('Get back to them', 'Omar')],
     [action('Get back to them', 'Omar')],
   ],
   [
-    'may hold the next step',
+    'is replaced by its next step',
     [action('Review the contract'), action('Finish reviewing the contract')],
     [action('Finish reviewing the contract')],
   ],
   [
-    'belongs to all who do it',
+    'belongs to everybody who was named for it',
     [action('Print labels', 'Dana'), action('Print labels', 'Dana & Omar')],
     [action('Print labels', 'Dana & Omar')],
   ],
@@ -52,7 +52,7 @@ test.each([
   expect(await merged(...actions)).toEqual(expected);
 });
 
-test('tasks of two people, and two tasks of one, stay two', async () => {
+test('keeps the tasks of different people apart, and different tasks of one person', async () => {
   const tasks = [
     action('Fix the docs', 'Omar'),
     action('Fix the docs for the new interface', 'Dana'),
@@ -79,15 +79,15 @@ test.each([
   ['Shows: 9 March in Leeds, 16 March in York', 'The show on 16 March is sold out', 'The 9th, then the 16th.', 0],
   ['Phase 2 begins on 9 March', 'Phase 3 begins on 16 March', 'A week after the 9th, so the 16th.', 0],
   ['The band plays in Leeds on 9 March', 'The band plays in York on 16 March', 'The 9th is Leeds. York, the 16th?', 0],
-])('%j and %j: the first one goes only where the meeting takes it back', async (first, second, turn, corrected) => {
-  // Of two days, the second one comes up later.
+])('drops the first of %j and %j only if the meeting has changed the date', async (first, second, turn, corrected) => {
+  // If a note has two days, the second one only comes up later in the meeting.
   const [opening] = first.split(',');
   const transcript = [opening, ...'abcdefgh', turn].join('\n');
   const { decisions } = await mergeNotes([{ decisions: [first, second] }], { transcript });
   expect(decisions).toEqual([first, second].slice(corrected));
 });
 
-test('notes of a long meeting tell of all of it, in its order, and no task or decision is too many', async () => {
+test('keeps highlights from all parts of a long meeting in their order, and never drops a decision', async () => {
   const told = (part: number) => Array.from({ length: 6 }, (_, i) => `part${part} item${i}`);
   const parts = [0, 1, 2, 3];
   const { highlights, decisions } = await mergeNotes(

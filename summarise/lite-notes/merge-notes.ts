@@ -1,4 +1,6 @@
-/** Puts the notes of a transcript's pieces together: each thing once, and as it was left at the end of the meeting. */
+/**
+ * Merges the notes about the pieces of a transcript. Each thing is kept once, as it was left at the end of the meeting.
+ */
 
 import { inSlices } from '../../core/in-slices';
 import { type ActionItem, isUnassigned, NAMES_JOINED_BY } from '../action-items';
@@ -11,7 +13,10 @@ import type { ChunkPartial } from './light-notes';
 
 const isWithin = (some: ReadonlySet<string>, all: ReadonlySet<string>) => sharedWords(some, all) === some.size;
 
-/** "Lead" is within "leadwork". What is left of a task but its verb is within any other. */
+/**
+ * Whether all words of one text occur in the other. Words also match if one begins with the other, like "lead" and
+ * "leadwork". False if only a general verb is left of a task, which would match any other.
+ */
 const isMeantBy = (some: ReadonlySet<string>, all: ReadonlySet<string>) => {
   const isAlike = (word: string) =>
     word.length > 3 && [...all].some((other) => other.startsWith(word) || (other.length > 3 && word.startsWith(other)));
@@ -19,9 +24,12 @@ const isMeantBy = (some: ReadonlySet<string>, all: ReadonlySet<string>) => {
   return some.size > 0 && !isVerbAlone && [...some].every((word) => all.has(word) || isAlike(word));
 };
 
-// --- Days that were taken back --------------------------------------------------------------------------------------
+// --- Dates that were changed ----------------------------------------------------------------------------------------
 
-/** Of "the 23rd of January", "January 23" and "Friday the 23rd". In speech, the month is seldom named again. */
+/**
+ * Matches the day in "the 23rd of January", "January 23" and "Friday the 23rd". The month is ignored, because people
+ * seldom repeat it.
+ */
 const DAY = new RegExp(
   String.raw`\b\d{1,2}(?=st|nd|rd|th|\s${MONTH}\b)|(?<=\b${MONTH}\s)\d{1,2}\b|\b(?:${WEEKDAYS.join('|')})\b`,
   'gi',
@@ -31,7 +39,7 @@ const daysByLine = oncePerMeta((meta) =>
 );
 
 const REST_OF_DAY = new RegExp(String.raw`\b(?:st|nd|rd|th|${MONTH})\b`, 'gi');
-/** These tell of a change, and not what has changed. */
+/** Words that tell of a change, but not of what has changed. */
 const CHANGE = tellingWords('change instead later earlier move plan postpone take place');
 
 function subjectOf(text: string): ReadonlySet<string> {
@@ -40,7 +48,7 @@ function subjectOf(text: string): ReadonlySet<string> {
   return subject.size ? subject : words;
 }
 
-/** The days that a note names, each with what stands before it: the 23rd, and "annual meeting". */
+/** Returns the days in a note, each with its subject, which is the text before it: "annual meeting" for the 23rd. */
 function datesOf(text: string) {
   let [end, subject] = [0, subjectOf('')];
   return [...text.matchAll(DAY)].map(({ 0: day, index }) => {
@@ -52,10 +60,13 @@ function datesOf(text: string) {
 }
 type NamedDays = ReturnType<typeof datesOf>;
 
-/** So many lines on, people still speak of the same. */
+/** For this many lines, people are assumed to talk about the same subject. */
 const NEAR = 4;
 
-/** Whether a day had long been agreed when the other one came up, and was then named again: "Not the 10th? The 17th." */
+/**
+ * Whether a day was replaced with another one. It must have been agreed much earlier, and named again when the other
+ * day came up: "Not the 10th? The 17th."
+ */
 function gaveWay(day: string, other: string, meta: SummaryMeta): boolean {
   const lines = daysByLine(meta);
   const turn = lines.findIndex((days) => days.has(other));
@@ -65,7 +76,10 @@ function gaveWay(day: string, other: string, meta: SummaryMeta): boolean {
   return wasAgreed && isNamedAgain;
 }
 
-/** "The launch is on 16 March" after "The launch is on 9 March", where the meeting has changed its mind. */
+/**
+ * Whether the meeting has changed its mind about a date, so that "The launch is on 16 March" replaces "The launch is on
+ * 9 March".
+ */
 function takesBack(later: NamedDays, earlier: NamedDays, meta: SummaryMeta): boolean {
   const others = later.filter(({ day }) => !earlier.some((date) => date.day === day));
   return earlier.some(({ day, subject }) =>
@@ -88,12 +102,15 @@ type Note = ReturnType<typeof noteOf>;
 
 const LEAST_SAME_TEXT = 0.72;
 
-/** Both say the same. What differs in a day, a price or a number doesn't. */
+/** Whether both notes say the same. They don't if a day, a price or a number differs. */
 const isRepeated = (a: Note, b: Note) =>
   setSimilarity(a.words, b.words) >= LEAST_SAME_TEXT &&
   (isWithin(a.amounts, b.amounts) || isWithin(b.amounts, a.amounts));
 
-/** In the order of the meeting. Where only some have room, each piece has its say before any has another. */
+/**
+ * Merges notes in the order of the meeting. If there are too many, each piece contributes one note before any
+ * contributes another.
+ */
 async function mergeTexts(lists: readonly (readonly string[])[], meta: SummaryMeta, most = Infinity) {
   let kept: { note: Note; turn: number }[] = [];
   const texts = lists.flatMap((list) => [...list.entries()]);
@@ -110,7 +127,7 @@ async function mergeTexts(lists: readonly (readonly string[])[], meta: SummaryMe
 
 const LEAST_SAME_TASK = 0.65;
 
-/** However somebody is to be told something, or to bring something about, it is one task. */
+/** These treat verbs alike that mean the same in a task, such as "call" and "write to", or "prepare" and "finish". */
 const TELLING =
   /\b(?:write(?= to|.* letter)|send(?=.* (?:letter|e-?mail|message)\b)|tell|inform|notify|message|e-?mail|mail|contact|call|ring|phone|update)\b/gi;
 const SENDING = /^(?:share|forward)\b/i;
@@ -118,7 +135,7 @@ const DOING = /^(?:finish|complete|do|redo|make|redesign|build|write|prepare|cre
 
 const JOINT =
   'about|along|and|at|before|by|for|from|how|in|near|of|on|out|over|so|that|to|up|when|where|whether|which|who|why|with';
-/** "Invite Omar to the demo" is done to Omar, not to the demo. */
+/** Matches the object of a task, which is Omar in "Invite Omar to the demo". */
 const OBJECT = new RegExp(
   String.raw`^\S+(?:\s+(?:${JOINT}|an?|the|letter|e-?mail|message))*\s+(.+?)(?=\s+(?:${JOINT})\b|$)`,
   'i',
@@ -137,16 +154,16 @@ function taskOf(action: ActionItem, isOfMany: boolean): Task {
   const telling = tellingWords(what);
   const words = telling.size ? telling : wordSet(action.what);
   const named = tellingWords(what.match(OBJECT)?.[1] ?? '');
-  // "Get back to us" names nothing that it is done to.
+  // "Get back to us" has no object.
   const object = named.size ? named : words;
   const owners = isUnassigned(action.owner) ? [] : action.owner.split(NAMES_JOINED_BY);
   return { action, words, object, owners, isOfMany };
 }
 
 function isSameTask(a: Task, b: Task): boolean {
-  // Two people can have the same task.
+  // Different people may have the same task.
   if (a.owners.length && b.owners.length && !a.owners.some((owner) => b.owners.includes(owner))) return false;
-  // What several people do on days of their own, as in a rota, is a task for each day.
+  // If several people do the same on different days, as in a rota, each day is a separate task.
   const isForAnotherDay = !isNoDate(a.action.due) && !isNoDate(b.action.due) && a.action.due !== b.action.due;
   if (a.isOfMany && b.isOfMany && isForAnotherDay) return false;
   const isAbout = (one: Task, other: Task) => [...one.object].some((word) => isMeantBy(new Set([word]), other.words));
@@ -156,7 +173,7 @@ function isSameTask(a: Task, b: Task): boolean {
   );
 }
 
-/** Of one task stay the fuller words, all who do it, and the day that was named last. */
+/** Merges repeated tasks. The result has the longer wording, the longer list of owners, and the date named last. */
 async function mergeActions(actions: readonly ActionItem[]): Promise<ActionItem[]> {
   const isOfMany = ({ what, owner }: ActionItem) =>
     actions.some((other) => other.what === what && other.owner !== owner);
@@ -180,12 +197,12 @@ async function mergeActions(actions: readonly ActionItem[]): Promise<ActionItem[
   return kept.map(({ action }) => action);
 }
 
-// --- All of them ----------------------------------------------------------------------------------------------------
+// --- All lists ------------------------------------------------------------------------------------------------------
 
-/** The highlights of a long meeting, and its questions, are many. */
+/** A long meeting has many highlights and questions, so only this many are kept. */
 const MOST = 10;
 
-/** Each is compared with all others. */
+/** Merges the notes about all pieces. Each note is compared with all others. */
 export async function mergeNotes(pieces: readonly Partial<ChunkPartial>[], meta: SummaryMeta): Promise<ChunkPartial> {
   const merged = (kind: 'decisions' | 'highlights' | 'openQuestions', most?: number) =>
     mergeTexts(

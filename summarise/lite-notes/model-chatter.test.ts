@@ -13,7 +13,7 @@ test.each([
   ['**Meeting date:** some day', true],
   ['The launch moves to March.', false],
   ['', false],
-])('%j is chatter: %s', (text, chatter) => {
+])('decides whether %j is chatter: %s', (text, chatter) => {
   expect(isChatty(text)).toBe(chatter);
 });
 
@@ -25,11 +25,11 @@ test.each([
     'Budget agreed.\n\nHiring waits.',
   ],
   ['Okay, here we go: on.', 'Okay, here we go: on.'],
-])('%j without chatter', (text, rest) => {
+])('removes the chatter from %j', (text, rest) => {
   expect(stripChatter(text)).toBe(rest);
 });
 
-test('the model repeats the date it was told, or the example', () => {
+test('recognises the date and the example from the prompt', () => {
   expect(['Tuesday, 14 January 2025 (2025-01-14).', 'Tuesday 14 January'].map(isDateEcho)).toEqual([true, false]);
   expect(['Order the new coffee machine.', 'We will order a new printer.'].map(isExampleEcho)).toEqual([true, false]);
 });

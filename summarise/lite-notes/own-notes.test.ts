@@ -15,7 +15,7 @@ const run = { meta, switches: switchesIn({}) };
 const withExample = { ...run, switches: switchesIn({ TAVLO_LITE_FEWSHOT: '1' }) };
 const keptOf = (texts: string[], judged = run) => ownNotes({ ...emptyLists(), decisions: texts }, judged).decisions;
 
-test('what is wrong with a line costs that line alone', () => {
+test('drops only the lines that are wrong', () => {
   const wrong = [
     'TL;DR',
     'Single most important takeaway',
@@ -27,11 +27,11 @@ test('what is wrong with a line costs that line alone', () => {
 });
 
 test.each([spoken, 'We copy the play for the city', 'Бюджет TBD'])(
-  'a decision may stand in the words of whoever said so: %s',
+  'keeps a decision that is worded like the transcript: %s',
   (said) => expect(keptOf([said], { ...run, meta: { ...meta, transcript: `Omar: ${said}.` } })).toEqual([said]),
 );
 
-test('an example is looked for where it was sent, and what somebody has said is no prompt', () => {
+test('looks for the example only if it was sent, and keeps words of the prompt that somebody has said', () => {
   const kitchen = 'The office kitchen stays closed before customers come';
   expect(keptOf([kitchen])).toEqual([kitchen]);
   expect(keptOf([kitchen], withExample)).toEqual([]);
@@ -46,13 +46,13 @@ test.each([
   ['all customers get a new table of prices before the month ends', false, false],
   ['goes table', false, false],
   ['', false, false],
-])('%j copies what was said: %s, strictly: %s', (fragment, relaxed, strict) => {
+])('decides whether %j is copied from the transcript: %s, and in strict mode: %s', (fragment, relaxed, strict) => {
   expect(copiesTranscriptLine(fragment, run)).toBe(relaxed);
   const switches = switchesIn({ TAVLO_LITE_COPY_GUARD: ' Strict ' });
   expect(copiesTranscriptLine(fragment, { ...run, switches })).toBe(strict);
 });
 
-test('a speaker is taken off a note, a topic stays', () => {
+test('removes the speaker from a note, but keeps a topic', () => {
   const [said, topic] = ['Dana: Prices rise', 'Marketing: no budget'];
   expect(keptOf([said, topic])).toEqual(['Prices rise', topic]);
 });
@@ -64,7 +64,7 @@ const notes: LightNotes = {
   tags: ['prices'],
 };
 
-test('notes are written for the user', () => {
+test('formats notes for the user', () => {
   const written = renderLightMarkdown({
     ...notes,
     decisions: ['Prices rise...', ' ', 'At last!'],
@@ -95,7 +95,7 @@ Customers get new prices soon.
 `);
 });
 
-test('what is only doubtful is told to the log', () => {
+test('lists doubts about notes for the log', () => {
   const doubtful = {
     ...notes,
     tldr: 'One. Two. Three. Four.',

@@ -15,6 +15,6 @@ test.each([
   ['{"decisions":["We ship on Fri', null],
   ['{"name":"Omar"}', null],
   ['We ship on Friday.', null],
-])('%s', (reply, notes) => {
+])('parses the reply %s', (reply, notes) => {
   expect(parseLightNotes({ text: reply })).toEqual(notes && { ...empty, ...notes });
 });

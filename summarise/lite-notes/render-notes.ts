@@ -8,7 +8,7 @@ function bullet(item: string): string {
   return /[?!]$/.test(text) ? `- ${text}` : `- ${text}.`;
 }
 
-/** The notes as the user reads them. */
+/** Formats the notes for the user. */
 export function renderLightMarkdown({ tldr, decisions, actions, highlights, openQuestions }: LightNotes): string {
   const bullets = (items: readonly string[]) => items.filter((item) => item.trim()).map(bullet);
   const sections: [string, string[]][] = [

@@ -4,7 +4,7 @@ import { analyseTranscript, formatHintsForChunk, hintsForChunk, isFillerOnlyChun
 const meta = { startedAt: new Date(2025, 11, 10, 9), attendees: ['Dana'] };
 const hintBlock = (transcript: string) => formatHintsForChunk(analyseTranscript(transcript, meta));
 
-test('promises, questions and decisions become hints with their speaker and day', () => {
+test('turns promises, questions and decisions into hints with speaker and date', () => {
   const transcript = [
     "[1:05] Speaker 2: I'll send the deck by Friday.",
     '[2:10] Speaker 1: Can you send the notes?',
@@ -27,7 +27,7 @@ test('promises, questions and decisions become hints with their speaker and day'
   expect(hintBlock('')).toBe('Participants: Dana\nMeeting date: 2025-12-10');
 });
 
-test('a piece gets the hints of its own sentences', () => {
+test('gives each piece the hints from its own sentences', () => {
   const said = `[0:01] Dana: ${'So it goes on. '.repeat(20)}I'll send the\t deck. Who pays?`;
   const hints = analyseTranscript(said, meta);
   const hintsFor = (chunk: string) => hintsForChunk(hints, chunk);
@@ -38,7 +38,7 @@ test('a piece gets the hints of its own sentences', () => {
   expect(hintsFor('[0:01] Dana: Who pays?')).toMatchObject({ commitments: [], questions: [{ text: 'Who pays?' }] });
 });
 
-test('small talk is told from what matters', () => {
+test('recognises small talk', () => {
   const greeting = '[0:00] Dana: Good morning everyone. How are you?';
   expect(isFillerOnlyChunk(greeting)).toBe(true);
   expect(isFillerOnlyChunk(`${greeting} Should we begin?`)).toBe(false);

@@ -1,6 +1,6 @@
 /**
- * Finds in the words of a transcript who promised, asked or decided what. The small model reads a meeting piece by piece
- * and easily misses that; these hints go with each piece.
+ * Finds in a transcript who promised, asked or decided something. The small model reads a meeting piece by piece and
+ * easily misses that, so each piece is sent with such hints.
  */
 
 import { readLines } from '../../core/transcript-line';
@@ -8,7 +8,7 @@ import { isDueDate, isoDate, meetingIso, resolveRelativeDue, WEEKDAYS } from '..
 import { distinctNames, type StartTime, type SummaryMeta } from '../summary-meta';
 
 type Cue = { speaker: string; text: string };
-/** Its day is empty when none was said. */
+/** `due` is empty if no date was mentioned. */
 type Commitment = Cue & { due: string };
 
 export type RuleHints = {
@@ -26,16 +26,16 @@ const SMALL_TALK =
   /^\s*(?:morning|hi everyone|good morning|good afternoon|how are you|nice to see|small talk|coffee|weather)\b/i;
 
 const DUE_WORD = new RegExp(String.raw`\bby\s+(today|tomorrow|${WEEKDAYS.join('|')}|\d{4}-\d{2}-\d{2})\b`, 'i');
-/** "Could you Omar call them?" */
+/** Matches the name in a request like "Could you Omar call them?" */
 const ASKED = /\b[Cc](?:an|ould)\s+you\s+([A-Z][\p{L}'-]+(?:\s+[A-Z][\p{L}'-]+)?)/u;
 
-/** Whoever speaks without a break may promise something in the last one. */
+/** Splits a transcript into sentences. Somebody who speaks without a break may promise something in the last one. */
 const sentencesOf = (transcript: string): Cue[] =>
   readLines(transcript.split(/\r?\n/)).flatMap(({ speaker, text }) =>
     text.split(/(?<=[.!?])\s+/).flatMap((sentence) => ({ speaker, text: sentence.trim().replace(/\s+/g, ' ') })),
   );
 
-/** Who takes a task on, or is asked to, and by which day. */
+/** Returns who takes on a task, or is asked to, and by which day. */
 function commitmentOf({ speaker, text }: Cue, start: StartTime): Commitment {
   const [, day = ''] = text.match(DUE_WORD) ?? [];
   const [, owner = speaker || 'Unassigned'] = text.match(ASKED) ?? [];
@@ -54,7 +54,7 @@ export function analyseTranscript(transcript: string, { startedAt, attendees = [
   };
 }
 
-/** Those of the piece alone: what another one holds would be noted twice. */
+/** Returns only the hints from this piece. With those from other pieces, things would be noted twice. */
 export function hintsForChunk(hints: RuleHints, chunk: string): RuleHints {
   const within = <Hint extends Cue>(found: Hint[]) => found.filter(({ text }) => chunk.includes(text));
   return {
@@ -82,7 +82,7 @@ export function formatHintsForChunk(hints: RuleHints, { maxLines = 12 } = {}): s
   ].join('\n');
 }
 
-/** Whether a piece of a meeting holds nothing but greetings and small talk. */
+/** Whether a piece of a meeting has only greetings and small talk. */
 export function isFillerOnlyChunk(chunk: string): boolean {
   return !sentencesOf(chunk).some(({ text }) => {
     const words = text.split(' ').length;

@@ -1,4 +1,4 @@
-/** Writes the notes of a recording or meeting with the small model, and refuses those that can't be trusted. */
+/** Writes the notes about a recording or meeting with the small model, and rejects notes that can't be trusted. */
 
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { inSlices } from '../../core/in-slices';
@@ -39,8 +39,8 @@ export type LiteSummary = {
 };
 
 /**
- * Fails with the code `LIGHT_SUMMARY_REJECTED` and a `reason` when nothing is left of the notes: the caller then has the
- * plain quick summary. `collapseLoopedSpeech` is the one with which transcripts are stored.
+ * Rejects with the code `LIGHT_SUMMARY_REJECTED` and a `reason` if nothing is left of the notes. The caller then uses
+ * the plain quick summary. `collapseLoopedSpeech` is the function that is also applied to stored transcripts.
  */
 export async function summariseLight(
   { transcript, meta = {}, modelId, ...given }: LightRequest,
@@ -70,7 +70,10 @@ export async function summariseLight(
   return { ...summaryOf(notes, run, isJson ? 'light-1b' : 'light-plain'), model: modelId ?? null };
 }
 
-/** Reads what all notes are compared with. A meeting can take all day, and a capture may be running. */
+/**
+ * Prepares the data with which all notes are compared. This happens in steps, because a meeting may take all day, and a
+ * capture may be running.
+ */
 async function readAhead(meta: SummaryMeta) {
   await inSlices([speakerMapOf, beginningsSaid, comparableLines, dueFinderOf], (read) => read(meta));
   await dueFinderOf(meta).readAhead();

@@ -12,6 +12,6 @@ test.each([
   ['{"a":"one\\', null],
   ['[1]', null],
   ['Here it is: {"a":1}', null],
-])('%s', (cut, value) => {
+])('parses %s', (cut, value) => {
   expect(repairTruncatedJson(cut)).toEqual(value);
 });

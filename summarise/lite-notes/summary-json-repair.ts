@@ -1,7 +1,7 @@
 type Extent = {
-  /** Where the text after the object begins; none when the object has no end. */
+  /** The index after the end of the object. Null if the object is incomplete. */
   end: number | null;
-  /** What would close everything that is open. */
+  /** The characters that close everything that is still open. */
   missing: string;
 };
 
@@ -12,7 +12,7 @@ function extentOf(text: string): Extent {
     const character = text.charAt(i);
     if (isInString) {
       if (character === '"') isInString = false;
-      // The next one is written, whatever it is.
+      // The next character is escaped, whatever it is.
       if (character === '\\') i += 1;
       continue;
     }
@@ -25,12 +25,12 @@ function extentOf(text: string): Extent {
   return { end: null, missing: (isInString ? '"' : '') + open.reverse().join('') };
 }
 
-/** Whether the model stopped in the middle of its object. */
+/** Whether the reply ends in the middle of its object. */
 export const isCutOff = (reply: string) => extentOf(reply.trim()).end === null;
 
 /**
- * Reads the object with which a reply begins. What is still open at its end is closed, for the model may have had to
- * stop; nothing is guessed.
+ * Parses the object at the beginning of a reply. If the reply was cut off, everything that is still open is closed, but
+ * nothing is made up.
  */
 export function repairTruncatedJson(reply: string): Record<string, unknown> | null {
   const text = reply.trim();

@@ -8,12 +8,12 @@ import { readActionItem } from '../action-items';
 import { summariseLight } from './summarise-light';
 
 /**
- * Each file in `meetings/` holds what was said, what somebody who was there would write down, and the answers of a model
- * that writes as asked and of a smaller one that writes as it likes. What arrives on the notes page has to be what was
+ * Each file in `meetings/` contains what was said, what somebody who was there would write down, and the replies of two
+ * models: one that writes as requested, and a smaller one that writes as it likes. The notes page must show what was
  * agreed: who does what by when, and what was decided.
  *
- * These meetings judge the rules in this folder. A rule for something new that models write comes with a meeting that
- * needs it, and one that no meeting needs may go.
+ * These meetings decide which rules this folder needs. A new rule needs a meeting that fails without it, and a rule
+ * that no meeting needs can be removed.
  */
 const MEETINGS = join(import.meta.dirname, 'meetings');
 
@@ -44,7 +44,7 @@ test.each(readdirSync(MEETINGS).flatMap(answersIn))('$name', async ({ request, a
     ...decisions.map((text) => ['decided', text]),
     ...actions.map(readActionItem).map(({ owner = 'nobody', due = 'no date', task }) => [owner, due, task]),
   ];
-  // Of each, a word or two tell which one it is.
+  // The expected notes only have a word or two of each text, which identify it.
   const inShort = told.map((fields, i) => {
     const subject = agreed[i]?.split(' | ').at(-1) ?? '';
     return [...fields.slice(0, -1), subject && fields.at(-1)?.includes(subject) ? subject : fields.at(-1)].join(' | ');

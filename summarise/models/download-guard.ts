@@ -1,6 +1,6 @@
 import { LOW_BATTERY_FRACTION } from '../../resources/local-models.json';
 
-/** What decides whether a large download should wait. Any connection that is not paid by the byte counts as Wi-Fi. */
+/** What decides whether a large download should wait. Any connection that isn't metered counts as Wi-Fi. */
 export type DownloadConditions = { isWifi?: boolean; batteryFraction?: number | null };
 
 export type DownloadRefusal = 'wifi' | 'battery';

@@ -10,26 +10,26 @@ const MODEL = { bytes: 5 * GIB };
 
 test.each([
   ['a strong machine', {}, []],
-  ['one sold with 16 GB', { totalBytes: 15.3 * GIB }, []],
-  ['one that cannot tell its disk', { freeDiskBytes: null }, []],
-  ['just enough disk', { freeDiskBytes: 7 * GIB }, []],
-  ['a byte less', { freeDiskBytes: 7 * GIB - 1 }, ['not enough disk']],
+  ['a machine sold with 16 GB', { totalBytes: 15.3 * GIB }, []],
+  ['a machine with an unknown amount of free disk space', { freeDiskBytes: null }, []],
+  ['just enough disk space', { freeDiskBytes: 7 * GIB }, []],
+  ['a byte less than enough disk space', { freeDiskBytes: 7 * GIB - 1 }, ['not enough disk']],
   [
-    'a weak one',
+    'a weak machine',
     { totalBytes: 8 * GIB, headroomBytes: GIB, cpuCores: 2 },
     ['total memory under 16 GB', 'memory headroom under 7 GB', 'fewer than 4 CPU cores'],
   ],
-])('%s is judged for the larger model', (_, given, reasons) => {
+])('checks whether a machine can run the larger model: %s', (_, given, reasons) => {
   expect(objections({ ...STRONG, ...given }, MODEL)).toEqual(reasons);
 });
 
-test('a Mac counts the memory that it would give up at once', () => {
+test('counts memory on a Mac that the system can reclaim at once', () => {
   const pages = 'Pages free: 10.\nPages inactive:   100.\nPages speculative:  20.\nPages purgeable: 3.';
   expect(parseVmStat(`Mach Virtual Memory Statistics: (page size of 4096 bytes)\n${pages}`)).toBe(123 * 4096);
   expect(parseVmStat(pages)).toBe(0);
 });
 
-test('the offer stands until it is taken or declined, and again after a failed download', async () => {
+test('shows the offer until it is accepted or declined, and again after a failed download', async () => {
   const settings = { higherModelDeclined: false, localModelId: 'fast' } as Settings;
   const told: HigherModelProgress[] = [];
   const failures: ((error: Error) => void)[] = [];
@@ -61,7 +61,7 @@ test('the offer stands until it is taken or declined, and again after a failed d
   expect((await offer.state()).show).toBe(false);
 });
 
-test('who looks for them finds the models that no window offers', () => {
+test('lists the models that no window offers, if there is enough memory for them', () => {
   const statusWith = (gib: number) => createModelManager({ userData: '/nowhere', totalBytes: gib * GIB }).status();
   expect(statusWith(8)).toEqual([
     expect.objectContaining({ id: 'gemma-2-2b-it-q4', tier: 'default', bytes: 1_708_582_752, present: false }),

@@ -9,21 +9,21 @@ import { createProgressFilter } from './progress-filter';
 const GIB = 1024 ** 3;
 const MIN_TOTAL_BYTES = 16 * GIB;
 const HEADROOM_BYTES = 7 * GIB;
-/** What the system and the programs that people keep open need. */
+/** The memory that the system and other open programs need. */
 const OS_APP_ALLOWANCE_BYTES = 3 * GIB;
 const DISK_SPARE_BYTES = 2 * GIB;
 
-/** The offer of a larger model to a strong machine, as windows know it. */
+/** The offer to download a larger model, in the form that windows get. Only strong machines have it. */
 export type HigherModelOffer = { show: boolean; bytes: number; downloading: boolean; progress: number; error: string };
 
-/** `done` comes with the end of a download, `error` with its failure. */
+/** `done` is set when the download is complete, and `error` when it has failed. */
 export type HigherModelProgress = { progress: number; done?: true; error?: string };
 
 export type MachineProbe = {
   totalBytes: number;
   headroomBytes: number;
   cpuCores: number;
-  /** Null where the system can't tell. */
+  /** Null if the system can't tell. */
   freeDiskBytes: number | null;
 };
 
@@ -40,7 +40,7 @@ const NO_DISK = 'not enough disk';
 const lacksDisk = (free: number | null, { bytes }: Pick<LocalModel, 'bytes'>) =>
   free !== null && free < bytes + DISK_SPARE_BYTES;
 
-/** What keeps a machine from running the model well. */
+/** Returns the reasons why a machine can't run the model well. */
 export function objections(probe: MachineProbe, model: Pick<LocalModel, 'bytes'>): string[] {
   return [
     !isSoldWith(MIN_TOTAL_BYTES, probe.totalBytes) && 'total memory under 16 GB',
@@ -65,7 +65,7 @@ export function createHigherModelOffer({ settings, models, chooseModel, probe, f
   let progress = 0;
   let error = '';
 
-  /** Once in a run: how much memory is free later says more about what is open than about the machine. */
+  /** Only checks the machine once per run. Later, the free memory depends more on open programs than on the machine. */
   function startProbe() {
     probed ??= probe().catch(() => null);
     return probed;
@@ -102,10 +102,10 @@ export function createHigherModelOffer({ settings, models, chooseModel, probe, f
   return {
     state,
 
-    /** Answers at once; the download runs on. */
+    /** Starts the download without waiting for it. */
     async accept(): Promise<HigherModelOffer> {
       const before = await state();
-      // Whoever accepts twice has one download.
+      // A second call must not start a second download.
       if (!before.show || downloading) return { ...before, show: false, downloading };
       [downloading, progress, error] = [true, 0, ''];
       void download();

@@ -7,21 +7,21 @@ import { fetchWhole } from '../../core/fetch-whole';
 import { told } from '../../core/told-failures';
 import { type UserError, userError } from '../../core/user-error';
 
-/** One file with a language model, as its maker has published it. */
+/** A language model in a single file, as its maker has published it. */
 export type LocalModel = {
   id: string;
   file: string;
   url: string;
   sha256: string;
   bytes: number;
-  /** A machine with less memory is not offered the model at all. */
+  /** Machines with less memory aren't offered this model. */
   minRamBytes: number;
   contextTokens: number;
   family?: string;
 };
 
 export type FetchOptions = {
-  /** Hears how much of the file is here, from 0 to 1. */
+  /** Called with the share of the file that is downloaded, from 0 to 1. */
   onProgress?: (fraction: number) => void;
   signal?: AbortSignal;
   silenceLimitMs?: number;
@@ -30,7 +30,7 @@ export type FetchOptions = {
 export type ModelPlaces = {
   userData: string;
   totalBytes?: number;
-  /** Where the small model for tests lies, which then takes the place of every other. */
+  /** The address of the small model for tests. If set, that model replaces all others. */
   testModels?: string;
 };
 
@@ -41,13 +41,19 @@ const TEST_MODEL = {
   family: undefined,
 };
 
-/** Of the memory that a computer is sold with, its firmware and its graphics keep some for themselves. */
+/**
+ * Whether a computer was sold with this much memory. The system reports less, because firmware and graphics take a part
+ * of it.
+ */
 export const isSoldWith = (bytes: number, totalBytes: number) => totalBytes >= (bytes * 7) / 8;
 
 const [, NOT_DOWNLOADED] = told.modelNotDownloaded;
 const WRONG_FILE = 'The downloaded model did not match its checksum, so it was removed.';
 
-/** The files of some models in the one folder that holds them all. `unknown` is what the user reads for any other id. */
+/**
+ * Manages the files of some models, which are in the same folder as all others. `unknown` is the error message for any
+ * other id.
+ */
 export function createModelFolder<Model extends LocalModel>(
   published: readonly Model[],
   unknown: string,
@@ -64,7 +70,7 @@ export function createModelFolder<Model extends LocalModel>(
   return {
     folder,
     models,
-    /** What this machine has the memory for. */
+    /** The models for which this machine has enough memory. */
     offered,
     modelPath,
     isKnown: (id: string) => find(id) !== undefined,
@@ -110,7 +116,7 @@ export function createModelFolder<Model extends LocalModel>(
   };
 }
 
-/** Under a name of its own, so that nobody takes it for the real one. */
+/** Replaces a model with the one for tests, under another file name, so that it is never taken for the real one. */
 const inItsPlace = <Model extends LocalModel>(model: Model, testModels: string): Model => ({
   ...model,
   ...TEST_MODEL,

@@ -3,7 +3,7 @@ import { createModelFolder, type FetchOptions, type LocalModel, type ModelPlaces
 
 const GIB = 1024 ** 3;
 
-/** Nothing downloads it any more, but it serves whoever has it. */
+/** Users are no longer offered this model, but it is still used if it is installed. */
 export const DEFAULT_MODEL = 'gemma-2-2b-it-q4';
 export const HIGHER_MODEL_ID = 'gemma-2-9b-it-q4';
 
@@ -36,7 +36,7 @@ const MODELS: LabelledModel[] = [
 
 export type ModelManager = ReturnType<typeof createModelManager>;
 
-/** The models beside the two that users choose between. */
+/** Manages the models besides the two that users choose between. */
 export function createModelManager(places: ModelPlaces) {
   const files = createModelFolder(MODELS, 'That on-device AI model is not available.', places);
   const { folder, offered, get, isPresent, modelPath } = files;
@@ -49,11 +49,14 @@ export function createModelManager(places: ModelPlaces) {
     modelPath,
     remove: (id: string) => files.remove(get(id)),
 
-    /** The preferred model, or else the largest that is here. */
+    /** Returns the preferred model if it is installed, or else the largest one that is. */
     pick: (preferred: string): LocalModel | undefined =>
       [...offered.filter(({ id }) => id === preferred), ...offered.toReversed()].find(({ id }) => isPresent(id)),
 
-    /** Always from the beginning: what a failed download leaves would only take up room. */
+    /**
+     * Always starts from the beginning. After a failure, the partial file is deleted, because it would only take up
+     * space.
+     */
     async download(id: string, options: Pick<FetchOptions, 'onProgress'> = {}): Promise<string> {
       const model = get(id);
       if (!offered.includes(model)) {

@@ -1,7 +1,7 @@
 const LEAST_STEP = 0.01;
 const LONGEST_SILENCE_MS = 250;
 
-/** Tells which steps of a download windows should hear of: there are thousands of them. */
+/** Returns a function that decides which progress is sent to windows, because a download reports thousands of steps. */
 export function createProgressFilter(now = Date.now) {
   let told = { fraction: 0, at: now() };
   return (fraction: number): boolean => {

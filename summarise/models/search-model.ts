@@ -3,20 +3,20 @@ import type { Settings } from '../../core/settings-values';
 import { told } from '../../core/told-failures';
 import type { FetchOptions } from './local-model';
 
-/** What windows know of the model that finds meetings by their meaning. */
+/** The state of the model that finds meetings by their meaning, in the form that windows get. */
 export type SearchModelStatus = {
   present: boolean;
   bytes: number;
   enabled: boolean;
   downloading: boolean;
-  /** Of the running or last download, from 0 to 1. */
+  /** The progress of the running or last download, from 0 to 1. */
   progress: number;
   error: string;
-  /** Why no online service may be asked now; empty when one may. */
+  /** Why no online service can be used now. Empty if one can. */
   offline: '' | 'work-offline' | 'no-connection';
 };
 
-/** Its files, which the search itself knows best. */
+/** Access to the files of the model, which the code for searches manages. */
 export type SearchModelFiles = {
   totalBytes: number;
   isPresent: () => boolean;
@@ -34,7 +34,7 @@ type Outside = {
 const LEAST_STEP = 0.01;
 const [, NOT_DOWNLOADED] = told.searchModelNotDownloaded;
 
-/** One download of the search model at a time, on the user's word only. */
+/** Downloads the search model, but only when the user asks for it, and never twice at the same time. */
 export function createSearchModelDownload({ files, settings, blockedReason, send, publicMessage }: Outside) {
   let running: AbortController | null = null;
   let progress = 0;
@@ -70,7 +70,7 @@ export function createSearchModelDownload({ files, settings, blockedReason, send
 
   return {
     status,
-    /** Answers at once; the download runs on. */
+    /** Starts the download without waiting for it. */
     startDownload(): SearchModelStatus {
       if (!running) {
         const abort = new AbortController();

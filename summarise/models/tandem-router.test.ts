@@ -14,11 +14,11 @@ test.each([
   ['refineSummary', 'accurate', { present: both, idle: true, charging: true }, 'accurate'],
   ['refineSummary', 'fast', { present: both, idle: true, charging: true }, null],
   ['toString', 'fast', { present: { fast: true } }, 'fast'],
-] as const)('%s with %j chosen and %o goes to %s', (task, localModelId, machine, model) => {
+] as const)('for the task %s, with %j chosen and %o, returns %s', (task, localModelId, machine, model) => {
   expect(routeTask(task, { localModelId, builtInLocalModel: false }, machine)).toBe(model);
 });
 
-test('a built-in model does what is quick, and everything where there is no other', () => {
+test('uses a built-in model for quick tasks, and for all tasks if there is no other', () => {
   const settings = { localModelId: 'fast', builtInLocalModel: true };
   expect(['instantAsk', 'fullSummary', 'anything'].map((task) => routeTask(task, settings))).toEqual(
     Array(3).fill('rapid'),

@@ -1,23 +1,25 @@
 import type { Settings } from '../../core/settings-values';
 import type { TierId } from './on-device-models';
 
-/** Rules for the on-device models together: the two that can be downloaded, and a built-in one where there is one. */
+/**
+ * Rules for using several on-device models: the two that can be downloaded, and a built-in one on systems that have it.
+ */
 
 type Choice = Pick<Settings, 'localModelId' | 'builtInLocalModel'>;
 
 const isTier = (id: string | undefined): id is TierId => id === 'fast' || id === 'accurate';
 
-/** The tier that the user has chosen, if it is one. */
+/** Returns the tier that the user has chosen, or null if they have chosen another model. */
 export const downloadedId = ({ localModelId }: Pick<Choice, 'localModelId'>): TierId | null =>
   isTier(localModelId) ? localModelId : null;
 
 export const recommendDownload = (offered: readonly string[]): TierId | null =>
   (['accurate', 'fast'] as const).find((id) => offered.includes(id)) ?? null;
 
-/** Beside a built-in model a second download would be wasted. */
+/** With a built-in model, a second download would be a waste. */
 export const allowBothDownloads = ({ builtInLocalModel }: Pick<Choice, 'builtInLocalModel'>) => !builtInLocalModel;
 
-/** What a model is asked to do, and which one is best at it. */
+/** The tasks for models, each with the kind of model that is best at it. */
 const TASKS = {
   instantAsk: 'rapid',
   rewriteQuery: 'rapid',
@@ -31,8 +33,8 @@ const TASKS = {
 type Machine = { present?: Partial<Record<TierId, boolean>>; idle?: boolean; charging?: boolean };
 
 /**
- * The model for a task, as far as there is one. Refining can wait until nobody needs the computer. Nothing asks here yet:
- * every task takes the model that the user has chosen.
+ * Returns the model for a task, or null if there is none. Refining waits until the computer is idle and charging.
+ * Nothing uses this yet: every task runs on the model that the user has chosen.
  */
 export function routeTask(
   task: string,

@@ -1,10 +1,10 @@
-/** Models write markdown, also where they are told not to. These take it off again. */
+/** Removes markdown, which models write even if they are told not to. */
 
 import { withoutBullet } from '../../core/without-bullet';
 
 const PICTOGRAPHS = /(?:\p{Extended_Pictographic}|\u{FE0F}|\u{200D})+\s*/gu;
 
-/** Code fences, the marks of a heading, the bullet of a list and pictures, each only around the line. */
+/** Removes code fences, heading marks, bullets, checkboxes and emojis from a line. */
 export const stripPrefixDecor = (line: string) =>
   withoutBullet(
     line
@@ -15,7 +15,7 @@ export const stripPrefixDecor = (line: string) =>
     .replace(/^\[[ xX]?\]\s+/, '')
     .trim();
 
-/** Without marks around and within it, and without its full stop. A question mark stays. */
+/** Removes all markdown and the full stop. A question mark stays. */
 const plainText = (line: string) =>
   withoutBullet(stripPrefixDecor(line).replace(/(?<!\w)(\*{1,3})(\S(?:[^*]*\S)?)\1/g, '$2'))
     // "[Dana] Send it"
@@ -24,10 +24,10 @@ const plainText = (line: string) =>
     .replace(/(?<=[^|:\s]\s)\[([^[\]]+)\]$/, '($1)')
     .replace(/\[([^[\]]+)\](?!\()/g, '$1')
     .replace(/^[\s*#_]+/, '')
-    // "Move it to C#" ends with a word.
+    // The "#" in "Move it to C#" is part of a word.
     .replace(/(?:[\s*_.!,;:]|\s#+)+$/, '');
 
-/** A line as it was written, and as it is read. */
+/** A line as it was written, and its plain text. */
 export type Line = { written: string; text: string };
 
 export const linesOf = (text: string): Line[] =>

@@ -13,7 +13,10 @@ afterAll(() => {
   if (machineZone === undefined) delete process.env.TZ;
 });
 
-/** Said on Wednesday 10 December 2025: the date in a sentence, and as a field where that is another one. */
+/**
+ * Texts from Wednesday 10 December 2025, with the date that is found in each. The third value is the result for a due
+ * date field, if it differs.
+ */
 const SAID: [string, string | null, string?][] = [
   ['15 December', '2025-12-15'],
   ['December 15th', '2025-12-15'],
@@ -102,7 +105,7 @@ const SAID: [string, string | null, string?][] = [
 ];
 
 test.each(['UTC', 'Pacific/Kiritimati', 'Pacific/Pago_Pago', 'America/New_York', 'Asia/Kolkata', 'America/Santiago'])(
-  'days are those of the calendar in %s',
+  'uses the local calendar in %s',
   (zone) => {
     process.env.TZ = zone;
     for (const start of [new Date(2025, 11, 10, 0, 5).toISOString(), new Date(2025, 11, 10, 23, 55), '2025-12-10']) {
@@ -115,7 +118,7 @@ test.each(['UTC', 'Pacific/Kiritimati', 'Pacific/Pago_Pago', 'America/New_York',
   },
 );
 
-test('without the day of the meeting only a whole date is one', () => {
+test('finds only full dates if the day of the meeting is unknown', () => {
   const thisYear = new Date().getFullYear();
   expect(
     ['2025-12-10', '15 December', 'the 5th', 'Friday', 'today'].map((due) => resolveRelativeDue(due, 'soon')),

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { namesLikelyMatch, otherOfTwo, peopleList, recordingOwnerName } from './meeting-people';
 import { ownersMeant } from './task-owners';
 
-test('a misheard name is the owner’s or the guest’s when it can be nobody else’s', () => {
+test('takes a misheard name for the owner or the guest if it can be nobody else', () => {
   const ownerOf = (text: string, attendees: string[]) => ownersMeant(text, { ownerName: 'Dana Reyes', attendees });
   expect(ownerOf('Dena', ['Omar'])).toBe('Dana Reyes');
   expect(ownerOf('Dena', ['Dena Cole'])).toBe('Dena Cole');
@@ -25,11 +25,11 @@ test.each([
   ['Al', 'Alan', false],
   ['Chris', 'Christopher', false],
   ['', '', false],
-])('%j and %j may be one person: %s', (a, b, same) => {
+])('decides whether %j and %j may be the same person: %s', (a, b, same) => {
   expect([namesLikelyMatch(a, b), namesLikelyMatch(b, a)]).toEqual([same, same]);
 });
 
-test('the record tells whose recording it is and who else is there', () => {
+test('finds the owner of a recording and the other people in its record', () => {
   expect(['Dana Reyes', 'You'].map((ownerName) => recordingOwnerName({ ownerName }))).toEqual(['Dana Reyes', 'Me']);
   expect(peopleList({ attendees: [' Omar ', 'Omar'] })).toEqual(['Omar']);
   expect(otherOfTwo({ title: 'Meeting_with__Omar' })).toBe('Omar');

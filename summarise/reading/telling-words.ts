@@ -1,9 +1,9 @@
-/** The words that tell what a sentence is about. */
+/** Finds the words that tell what a sentence is about. */
 
 import { stemOf } from '../../core/word-stem';
 import { normalisedWords } from '../text-similarity';
 
-/** Words that stand in any sentence. */
+/** Words that occur in any sentence. */
 const COMMON = new Set(
   `a about after again all also am an and any are as at back be because been before between but by can could did do does for from
   get gets go goes going had has have he her here him his how i if in into is it its just let ll make me more my need needs no

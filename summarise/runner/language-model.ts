@@ -6,25 +6,25 @@ import { startModelProcess } from './model-process';
 import { inTime, MODEL_LOAD_SLOW, type Patience, type RunnerInfo, type RunOptions } from './model-runner';
 import { createSlotPool } from './slot-pool';
 
-/** Whoever writes notes gives up before. This is for those who name no limit. */
+/** For callers that set no limit. Writing notes has a shorter limit of its own. */
 const LONGEST_ANSWER_MS = 15 * 60_000;
 const REPEAT_PENALTY = { penalty: 1.15, lastTokens: 64, penalizeNewLine: false };
 
-/** The module of the process, as the build has made it. */
+/** The module of the process in the finished build. */
 const PROCESS_MODULE = join(moduleFolder, 'summarise', 'runner', 'model-worker.js');
 
-/** A model in memory, in a process of its own. */
+/** A language model that is loaded in a process of its own. */
 export type LanguageModel = {
   sequences: number;
   info: RunnerInfo;
   countTokens: (text: string, patience?: Patience) => Promise<number>;
   run: (messages: readonly ChatMessage[], options?: RunOptions) => Promise<string>;
-  /** Settles once its memory is free. */
+  /** Resolves when the memory of the model is free. */
   free: () => Promise<void>;
   ended: Promise<void>;
 };
 
-/** Null where language models can't be run at all. */
+/** Returns null if this machine can't run language models. */
 export async function loadLanguageModel(
   options: LoadOptions,
   signal?: AbortSignal,

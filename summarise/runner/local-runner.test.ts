@@ -56,13 +56,13 @@ async function runOf({ availableRunner }: ReturnType<typeof createLocalRunner>, 
   return available.run;
 }
 
-/** The processes of language models that this test has started. */
+/** Returns the ids of the model processes that this test has started. */
 function modelProcesses(): number[] {
   const list = execFileSync('ps', ['--ppid', String(process.pid), '-o', 'pid=,comm='], { encoding: 'utf8' });
   return list.split('\n').flatMap((line) => (line.includes('Tavlo-Notes') ? [Number.parseInt(line, 10)] : []));
 }
 
-/** Has the model write until it is stopped. Settles with its first words. */
+/** Makes the model write until it is stopped. Resolves with its first words. */
 function talkOnAndOn(run: ModelRunner, options = {}): Promise<{ answer: Promise<string> }> {
   const schema = { type: 'array', items: { type: 'string' }, minItems: 500 };
   return new Promise((begun) => {
@@ -71,7 +71,7 @@ function talkOnAndOn(run: ModelRunner, options = {}): Promise<{ answer: Promise<
   });
 }
 
-test('all callers share one model in memory, take turns, and get sensible answers', async () => {
+test('shares one model between all callers, who take turns and get useful answers', async () => {
   const { availableRunner, isLoaded } = runnerHere();
   const [first, second] = await Promise.all([availableRunner(SETTINGS), availableRunner(SETTINGS)]);
   expect([modelProcesses().length, isLoaded('test-fast.gguf'), first?.model.id]).toEqual([1, true, 'fast']);
@@ -95,7 +95,7 @@ test('all callers share one model in memory, take turns, and get sensible answer
   await expect(first.run(tooLong)).rejects.toThrow('too long prompt');
 });
 
-test('when the process of the model dies, only its answer is lost', async () => {
+test('loses only the current answer when the process of the model dies', async () => {
   const here = runnerHere();
   const run = await runOf(here);
   const { answer } = await talkOnAndOn(run);
@@ -104,7 +104,7 @@ test('when the process of the model dies, only its answer is lost', async () => 
   expect(await run(TITLE, { maxTokens: 20 })).not.toBe('');
 });
 
-test('a model that hangs is ended with the question that nobody waits for any more, and the others are answered', async () => {
+test('ends a model that hangs after its request is cancelled, and answers the other requests', async () => {
   vi.spyOn(console, 'warn').mockReturnValue();
   const here = runnerHere();
   const deletion = new AbortController();
@@ -123,8 +123,8 @@ test('a model that hangs is ended with the question that nobody waits for any mo
 
 test.each([
   ['does not load', 100_000],
-  ['says nothing', 2_000_000],
-])('a damaged model that %s goes, so that it can come anew', async (_, from) => {
+  ['writes nothing', 2_000_000],
+])('deletes a damaged model that %s, so that it can be downloaded again', async (_, from) => {
   const places = { userData: join(userData, 'damaged'), testModels: '' };
   mkdirSync(join(places.userData, 'models'), { recursive: true });
   const damaged = readFileSync('tests/models/notes/test-notes.gguf').fill(0, from, from + 64_000);
@@ -138,13 +138,13 @@ test.each([
   await vi.waitFor(() => expect(tiers.isPresent('fast')).toBe(false));
 });
 
-test('a model stays for as long as somebody uses it, and its place is for one only', async () => {
+test('keeps a model while it is in use, and never has two in memory', async () => {
   const here = runnerHere();
   const run = await runOf(here);
   await run.during(async () => {
     await here.disposeRunner();
     expect(await run(TITLE, { maxTokens: 20 })).not.toBe('');
-    // Whoever has chosen another one meanwhile is served by it as well.
+    // A caller who has chosen another model meanwhile gets the one in use.
     expect(await here.availableRunner({ ...SETTINGS, localModelId: 'accurate' })).toMatchObject({
       model: { id: 'fast' },
     });
@@ -160,7 +160,7 @@ test('a model stays for as long as somebody uses it, and its place is for one on
   expect([here.isLoaded('test-accurate.gguf'), modelProcesses().length]).toEqual([false, 1]);
 });
 
-test('on a small machine a recording has the memory for itself, and the answer comes after it', async () => {
+test('frees the memory for a recording on a small machine, and answers after it', async () => {
   const priority = createPriority();
   const here = runnerHere({ totalBytes: 8 * GIB, captureWatch: priority });
   const run = await runOf(here);

@@ -15,14 +15,14 @@ import { isSmallMachine, loadOptions } from './runtime-options';
 
 const LITE_IDLE_MS = 5 * 60_000;
 
-/** Under its id the model is found in memory; a tier goes by its file there. */
+/** `id` identifies the model in memory. For a tier, it is the name of the file. */
 type LoadableModel = LocalModel & { path: string; tier?: TierId };
 
 export type AvailableRunner = { run: ModelRunner; model: LocalModel };
 
 type RunnerSettings = Pick<Settings, 'workOffline' | 'tavloAiOn' | 'localModelId'>;
 
-/** Whether something is being recorded, and when nothing is. */
+/** Tells whether something is being recorded, and waits until nothing is. */
 export type CaptureWatch = { isCapturing: () => boolean; whenNoCapture: () => Promise<unknown> };
 
 type Outside = {
@@ -32,7 +32,7 @@ type Outside = {
   threads?: () => number;
   totalBytes?: number;
   environment?: NodeJS.ProcessEnv;
-  /** The module that the model's process runs. */
+  /** The module that runs in the process of the model. */
   processModule?: string;
 };
 
@@ -40,7 +40,7 @@ export type LocalRunner = ReturnType<typeof createLocalRunner>;
 
 const NO_CAPTURE: CaptureWatch = { isCapturing: () => false, whenNoCapture: async () => {} };
 
-/** Runs the language model that the settings choose, for whoever has something to ask it. */
+/** Runs the language model that is chosen in the settings. */
 export function createLocalRunner({
   tiers,
   others,
@@ -73,12 +73,12 @@ export function createLocalRunner({
     recording: { needsMemory, whenOver: captureWatch.whenNoCapture },
   });
 
-  /** Each file once in a run, for they are large. */
+  /** The files that were already checked. Each is checked only once per run, because they are large. */
   const suspected = new Set<string>();
 
   /**
-   * A damaged file can have the right size: then it doesn't load, or says nothing, and counts as installed until it is
-   * gone.
+   * Checks the file of a model that doesn't load or says nothing. A damaged file may have the right size, and counts as
+   * installed until it is deleted.
    */
   function suspect({ path, sha256 }: LoadableModel) {
     if (suspected.has(path)) return;
@@ -110,12 +110,13 @@ export function createLocalRunner({
     pickModel,
 
     /**
-     * The runner with its model; null where there is none to be had now, and the caller does without. Loads the model,
-     * which can fail or take too long.
+     * Loads the model and returns its runner. This may fail or take too long. Returns null if no model can be used now,
+     * so the caller must do without.
      */
     async availableRunner(settings: RunnerSettings, patience?: Patience): Promise<AvailableRunner | null> {
       if (!enabled(settings) || needsMemory()) return null;
-      // A user who has just chosen another model need not wait for the end of a long summary.
+      // Use a model that is busy, even if the user has just chosen another one. Otherwise, they would have to wait for
+      // the end of a long summary.
       const model = memory.modelAtWork() ?? pickFor(settings.localModelId);
       if (!model) return null;
       const run = await memory.runnerFor(model, patience).catch((error) => {
@@ -127,7 +128,7 @@ export function createLocalRunner({
       return { run, model: { ...model, id: model.tier ?? model.id } };
     },
 
-    /** On the lite tier, so that the summary that follows finds the model loaded or loading. */
+    /** On the lite tier, loads the model in advance, so that the next summary finds it loaded or loading. */
     async preloadLiteRunner(settings: RunnerSettings): Promise<void> {
       const model = isLite() && enabled(settings) ? pickModel(settings) : null;
       if (model) await memory.loadAhead(model);
@@ -137,7 +138,7 @@ export function createLocalRunner({
     isLoaded: memory.isLoaded,
     disposeRunner: memory.dispose,
 
-    /** A recording begins: what nobody uses goes, and on a small machine everything. */
+    /** Called when a recording begins. The lite tier unloads a model that isn't in use, a small machine any model. */
     async makeRoom() {
       if (isLite() || needsMemory()) await memory.makeRoom();
     },

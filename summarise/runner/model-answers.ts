@@ -1,4 +1,7 @@
-/** The side of the model: what its process does to hear questions, and to stand in nobody's way. */
+/**
+ * Runs in the process of a model. Answers the program's requests, and leaves the computer's resources to more important
+ * work.
+ */
 
 import { constants, setPriority } from 'node:os';
 import { endFirstWhenMemoryIsFull } from '../../platform/memory-full';
@@ -25,12 +28,12 @@ export function answerProgram<Questions extends QuestionTable>(
 
   process.title = processTitle;
   endFirstWhenMemoryIsFull();
-  // Recording and playing come first.
+  // Recording and playback are more important.
   setPriority(constants.priority.PRIORITY_BELOW_NORMAL);
   process.on('message', (message: ToModel<Questions>) => {
     if ('abort' in message) abort(message.abort);
     else void answer(message);
   });
-  // There is nothing to save, and a library's own end takes its time.
+  // The process can be killed, because it has nothing to save. Shutting the library down would take a while.
   process.on('disconnect', () => process.kill(process.pid, 'SIGKILL'));
 }

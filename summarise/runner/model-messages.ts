@@ -1,4 +1,4 @@
-/** What the program and the processes of its models tell each other. */
+/** The messages between the program and the processes of its models. */
 
 import type { ChatMessage } from '../prompt-rules';
 import type { RepeatPenalty, RunnerInfo } from './model-runner';
@@ -11,9 +11,9 @@ export type LoadOptions = {
   model: { useMmap?: boolean; useMlock?: boolean; gpuLayers?: number };
   batchSize?: number;
   sequences: number;
-  /** Of each sequence. */
+  /** The size for each sequence. */
   contextTokens: number;
-  /** The model's file knows best how it wants to be asked. */
+  /** Uses the chat template from the model's file. */
   ownChatTemplate: boolean;
 };
 
@@ -24,21 +24,21 @@ export type Prompt = {
   temperature: number;
   repeatPenalty: false | RepeatPenalty;
   schema?: object;
-  /** The answer is wanted piece by piece, too. */
+  /** Whether the answer is also sent in parts while it is being written. */
   streams: boolean;
 };
 
-/** What a language model is asked. */
+/** The requests to a language model. */
 export type Questions = {
-  /** Null where language models can't be run at all. */
+  /** Null if this machine can't run language models. */
   load: [LoadOptions, RunnerInfo | null];
-  /** Makes room for prompts and answers. */
+  /** Allocates the memory for prompts and answers. */
   prepare: [null, null];
   countTokens: [string, number];
   run: [Prompt, string];
 };
 
-/** By the name of each question, what it holds and what is answered. */
+/** The parameter and the result of each request, by its name. */
 export type QuestionTable = Record<string, [given: unknown, answer: unknown]>;
 
 export type Question<Questions extends QuestionTable, Name extends keyof Questions = keyof Questions> = {

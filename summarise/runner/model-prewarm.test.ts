@@ -15,7 +15,7 @@ test.each([
   expect(shortage(MODEL, { ...IDLE, ...given })).toBe(lacking);
 });
 
-test('the model is loaded once there is room, and only while it is still wanted', async () => {
+test('loads the model as soon as there is room, but only while it is still needed', async () => {
   vi.useFakeTimers({ toFake: ['setTimeout'] });
   vi.spyOn(console, 'info').mockReturnValue();
   const loads: string[] = [];

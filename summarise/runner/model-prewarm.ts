@@ -3,7 +3,7 @@ import type { Settings } from '../../core/settings-values';
 
 const RETRY_MS = 15_000;
 const MAX_TRIES = 8;
-/** Free memory beside the model. */
+/** The memory that must stay free besides the model. */
 const SPARE_BYTES = 768 * 1024 ** 2;
 const MAX_LOAD_PER_CORE = 0.85;
 
@@ -11,16 +11,16 @@ type Machine = { freeBytes: number; cores: number; load: number };
 
 const thisMachine = (): Machine => ({ freeBytes: freemem(), cores: availableParallelism(), load: loadavg()[0] ?? 0 });
 
-/** What the machine lacks for loading a model beside what it does already. */
+/** Returns what the machine lacks to load a model besides its current work, or null. */
 export function shortage({ bytes }: { bytes: number }, { freeBytes, cores, load }: Machine): 'memory' | 'cpu' | null {
   if (freeBytes < bytes + SPARE_BYTES) return 'memory';
-  // A system that doesn't count its load says 0.
+  // A system that doesn't measure its load reports 0.
   return load / Math.max(1, cores) > MAX_LOAD_PER_CORE ? 'cpu' : null;
 }
 
 type Outside<Model> = {
   settings: () => Pick<Settings, 'localModelPrewarm'>;
-  /** The model that will write the summary; null when a service does, or there is none. */
+  /** Returns the model that will write the summary. Null if a service does, or if there is none. */
   pick: () => Model | null;
   isLoaded: (id: string) => boolean;
   load: (model: Model) => Promise<unknown>;
@@ -29,8 +29,8 @@ type Outside<Model> = {
 };
 
 /**
- * Loads the text model when a meeting has ended, beside the transcription, so that its summary needn't wait. Nobody waits
- * for it, and nobody hears of a failure: the summary then loads the model itself.
+ * Loads the text model when a meeting has ended, while its recording is being transcribed, so that the summary can
+ * begin sooner. A failure is only logged, because the summary then loads the model itself.
  */
 export function createPrewarmer<Model extends { id: string; bytes: number }>({
   settings,
@@ -55,7 +55,7 @@ export function createPrewarmer<Model extends { id: string; bytes: number }>({
   }
 
   return {
-    /** The user has stopped a meeting. */
+    /** Called when the user has stopped a meeting. */
     async onStop(): Promise<void> {
       if (isBusy) return;
       isBusy = true;

@@ -3,9 +3,9 @@ import { userError } from '../../core/user-error';
 import type { FromModel, Question, QuestionTable } from './model-messages';
 import { inTime, MODEL_RUN_SLOW, type Patience } from './model-runner';
 
-/** For all but what a model writes word by word. */
+/** The limit for all requests except for text that a model writes. */
 const ANSWER_LIMIT_MS = 90_000;
-/** How long a process may go on with what nobody waits for any more: it can't stop while it reads a long prompt. */
+/** How long a process may continue after a request was cancelled. It can't stop while it reads a long prompt. */
 const REACTION_LIMIT_MS = 60_000;
 
 type Waiting = {
@@ -17,9 +17,9 @@ type Waiting = {
 export type ModelProcess<Questions extends QuestionTable> = ReturnType<typeof startModelProcess<Questions>>;
 
 /**
- * Starts the process that a model runs in, with the module that answers there. Whatever it has not answered when it
- * ends, fails. No question is waited for without end, and with the waiting ends the work: a process that does not react,
- * because the graphics driver hangs or the disk, is killed.
+ * Starts the process of a model with the given module. When the process ends, all open requests fail. Every request has
+ * a time limit, and its work is cancelled if nobody waits for it any more. A process that doesn't react to that is
+ * killed, because the graphics driver or the disk may hang.
  */
 export function startModelProcess<Questions extends QuestionTable>(module: string) {
   const waiting = new Map<number, Waiting>();
@@ -39,7 +39,7 @@ export function startModelProcess<Questions extends QuestionTable>(module: strin
     else asked?.resolve(message.answer as never);
   }
 
-  /** Whoever has lost the model to somebody else can ask again. */
+  /** With the code `MODEL_TAKEN`, the program itself has ended the process, and the caller can ask again. */
   const gone = () =>
     userError(isWanted ? 'MODEL_ENDED' : 'MODEL_TAKEN', 'On-device AI stopped unexpectedly. Try again in a moment.');
   const ended = program.ended.then(({ stderr }) => {

@@ -11,20 +11,20 @@ export type RepeatPenalty = { penalty: number; lastTokens: number; penalizeNewLi
 export type RunOptions = {
   maxTokens?: number;
   temperature?: number;
-  /** The answer is JSON of this shape. */
+  /** The JSON schema that the answer must match. */
   schema?: object;
-  /** False switches it off. */
+  /** `false` turns the penalty off. */
   repeatPenalty?: false | RepeatPenalty;
   onTextChunk?: (text: string) => void;
-  /** For getting a turn; without it the caller waits as long as it takes. */
+  /** How long to wait for a turn. Without it, there is no limit. */
   acquireTimeoutMs?: number;
-  /** For the answer itself, from the moment of the turn. */
+  /** How long the answer may take, from the beginning of the turn. */
   timeoutMs?: number;
-  /** Aborted when nobody wants the answer any more. */
+  /** Aborted when the answer isn't needed any more. */
   signal?: AbortSignal;
 };
 
-/** How long somebody waits: a limit of 0 is none, and the signal ends it for who no longer wants the result. */
+/** How long a caller waits. 0 means no limit. The signal is aborted when the result isn't needed any more. */
 export type Patience = { limitMs?: number; signal?: AbortSignal };
 
 export type RunnerInfo = {
@@ -32,18 +32,18 @@ export type RunnerInfo = {
   flashAttention: boolean | 'auto';
   chatTemplate: string;
   systemRole: boolean | null;
-  /** What prompt and answer may have together. */
+  /** The size of prompt and answer together. */
   contextTokens: number;
 };
 
-/** Asks the language model, and answers with its reply. */
+/** Sends messages to the language model and resolves to its answer. */
 export type ModelRunner = {
   (messages: readonly ChatMessage[], options?: RunOptions): Promise<string>;
-  /** How many answers it writes at once. */
+  /** How many answers the model can write at the same time. */
   sequences: number;
   info: RunnerInfo;
   countTokens: (text: string) => Promise<number>;
-  /** Keeps the model in memory for as long as the work lasts. */
+  /** Keeps the model in memory until the work is done. */
   during: <Result>(work: () => Promise<Result>) => Promise<Result>;
 };
 

@@ -1,6 +1,6 @@
 /**
- * The process of the language model. Whatever happens here, a native crash or a full memory, recordings go on: the
- * program itself never loads the model.
+ * The process of the language model. The program itself never loads the model, so a native crash or a lack of memory
+ * doesn't affect recordings.
  */
 
 import type { ChatWrapper, Llama, LlamaContextSequence, LlamaGrammar, LlamaModel, LlamaOptions } from 'node-llama-cpp';
@@ -18,7 +18,7 @@ type Loaded = {
   chatWrapper: 'auto' | ChatWrapper;
 };
 
-type Sequence = { own: LlamaContextSequence /** Settles when nothing is written on it. */; idle: Promise<unknown> };
+type Sequence = { own: LlamaContextSequence /** Settles when it isn't in use. */; idle: Promise<unknown> };
 
 let loaded: Loaded;
 let sequences: Sequence[] = [];
@@ -92,7 +92,7 @@ async function run(prompt: Prompt, id: number): Promise<string> {
   if (!sequence) throw new Error(`There is no sequence ${prompt.sequence}.`);
   const abort = new AbortController();
   running.set(id, abort);
-  // A reply that nobody waits for any more may still be on its way out.
+  // The previous answer may have been cancelled, but may still be running.
   const reply = sequence.idle.then(() => write(prompt, sequence.own, abort.signal, id));
   sequence.idle = reply.catch(() => {});
   return reply.finally(() => running.delete(id));
@@ -109,7 +109,7 @@ async function write(prompt: Prompt, contextSequence: LlamaContextSequence, sign
     contextSequence,
     chatWrapper,
     systemPrompt: system || undefined,
-    // Where a model has no such role, the text would be dropped without a word.
+    // Without this, the system prompt would be silently dropped for models that have no such role.
     forceAddSystemPrompt: true,
     autoDisposeSequence: false,
   });
@@ -128,7 +128,7 @@ async function write(prompt: Prompt, contextSequence: LlamaContextSequence, sign
   }
 }
 
-/** The library cuts what does not fit, and says nothing. */
+/** Throws if prompt and answer don't fit the context. The library would cut them off without an error. */
 function requireRoom(
   wrapper: ChatWrapper,
   chatHistory: Parameters<ChatWrapper['generateContextState']>[0]['chatHistory'],

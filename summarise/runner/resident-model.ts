@@ -13,7 +13,7 @@ type Loading<Model> = {
   result: Promise<Resident<Model> | null>;
   abort: AbortController;
   callers: number;
-  /** Somebody will want it soon, so it goes on without callers. */
+  /** Set if the model is loaded in advance. Then loading continues without callers. */
   isAhead: boolean;
   isOutdated: boolean;
 };
@@ -22,28 +22,28 @@ type Resident<Model> = {
   model: Model;
   language: LanguageModel;
   uses: number;
-  /** Goes as soon as nobody uses it. */
+  /** Set if the model must be unloaded as soon as nobody uses it. */
   isOutdated: boolean;
   isFreed: boolean;
   timer?: NodeJS.Timeout;
 };
 
 type Outside<Model> = {
-  /** Null where language models can't be run at all. */
+  /** Returns null if this machine can't run language models. */
   load: (model: Model, signal: AbortSignal) => Promise<LanguageModel | null>;
-  /** How long a model stays without being used; null for ever. */
+  /** Returns how long an unused model stays in memory. Null for no limit. */
   idleMs: () => number | null;
-  /** A recording that needs the memory for itself. */
+  /** Tells whether a recording needs the memory, and waits for its end. */
   recording: { needsMemory: () => boolean; whenOver: () => Promise<unknown> };
 };
 
-/** Keeps one language model in memory, because loading it takes long, and never a second one beside it. */
+/** Keeps one language model in memory, because loading it takes long. Never loads two at the same time. */
 export function createResidentModel<Model extends { id: string }>({ load, idleMs, recording }: Outside<Model>) {
   const inTurn = oneAfterAnother();
   let resident: Resident<Model> | null = null;
   let loading: Loading<Model> | null = null;
 
-  // --- In and out of memory ---
+  // --- Loading and unloading ---
 
   function startLoading(model: Model): Loading<Model> {
     const abort = new AbortController();
@@ -97,7 +97,7 @@ export function createResidentModel<Model extends { id: string }>({ load, idleMs
     if (limitMs !== null) entry.timer = setTimeout(free, limitMs, entry).unref();
   }
 
-  /** Frees the memory as soon as nobody uses the model, and waits only if that is now. */
+  /** Unloads the model as soon as nobody uses it. If it is in use, resolves without waiting for that. */
   async function release(entry: Resident<Model>) {
     entry.isOutdated = true;
     if (!entry.uses) await free(entry);
@@ -114,9 +114,11 @@ export function createResidentModel<Model extends { id: string }>({ load, idleMs
   const giveUp = ({ abort }: Loading<Model>) => abort.abort(userError('MODEL_TAKEN', MODEL_BUSY));
   const loadingOf = (id: string) => (loading?.model.id === id && !loading.abort.signal.aborted ? loading : null);
 
-  // --- Using it ---
+  // --- Using the model ---
 
-  /** The model in memory, after a load if need be. Callers share one load, and each has a limit of its own. */
+  /**
+   * Returns the model in memory, and loads it if necessary. Callers share the same load, but each has its own limit.
+   */
   async function ready(model: Model, patience: Patience): Promise<Resident<Model> | null> {
     patience.signal?.throwIfAborted();
     if (recording.needsMemory()) await inTime(recording.whenOver(), patience, MODEL_BUSY);
@@ -127,14 +129,14 @@ export function createResidentModel<Model extends { id: string }>({ load, idleMs
       return await inTime(mine.result, patience, MODEL_LOAD_SLOW);
     } finally {
       mine.callers -= 1;
-      // Without effect unless it is still on its way.
+      // Has no effect if the model is already loaded.
       if (!mine.callers && !mine.isAhead) giveUp(mine);
     }
   }
 
   async function use<Result>(model: Model, patience: Patience, work: (language: LanguageModel) => Promise<Result>) {
     let entry = await ready(model, patience);
-    // Between the load and our turn somebody may have freed it.
+    // The model may have been unloaded just after it was loaded.
     while (entry?.isFreed) entry = await ready(model, patience);
     if (!entry) throw new Error('There is nothing here to run a language model with.');
     clearTimeout(entry.timer);
@@ -150,7 +152,10 @@ export function createResidentModel<Model extends { id: string }>({ load, idleMs
     }
   }
 
-  /** What was interrupted for a recording, or with the question of somebody else, begins anew. */
+  /**
+   * Repeats work that was interrupted because a recording needed the memory, or because the process hung with another
+   * request and was ended.
+   */
   async function patiently<Result>(work: () => Promise<Result>): Promise<Result> {
     for (;;) {
       try {
@@ -165,8 +170,8 @@ export function createResidentModel<Model extends { id: string }>({ load, idleMs
 
   return {
     /**
-     * Null where language models can't be run at all. The limit is for the load; the signal ends all that the runner is
-     * ever asked.
+     * Returns null if this machine can't run language models. The limit only applies to loading the model. The signal
+     * cancels everything that the runner is asked.
      */
     async runnerFor(model: Model, { limitMs = LOAD_TIMEOUT_MS, signal }: Patience = {}): Promise<ModelRunner | null> {
       const entry = await ready(model, { limitMs, signal });
@@ -182,7 +187,7 @@ export function createResidentModel<Model extends { id: string }>({ load, idleMs
       return Object.assign(run, { sequences, info, countTokens, during });
     },
 
-    /** Has the model loaded before anybody asks for it. */
+    /** Loads the model before anybody needs it. */
     async loadAhead(model: Model): Promise<void> {
       if (recording.needsMemory() || isLoaded(model.id)) return;
       const mine = startLoading(model);
@@ -194,11 +199,11 @@ export function createResidentModel<Model extends { id: string }>({ load, idleMs
     },
 
     isLoaded,
-    /** Nobody else can be loaded until it is free. */
+    /** Returns the model in use. No other one can be loaded until it is free. */
     modelAtWork: () => (resident?.uses ? resident.model : null),
     dispose,
 
-    /** A recording begins. Where it needs the memory, even a model at work goes. */
+    /** Called when a recording begins. If the recording needs the memory, even a model in use is unloaded. */
     async makeRoom() {
       const inTheWay = resident;
       await dispose();

@@ -13,20 +13,28 @@ const optionsOn = (machine: RunnerMachine, family = 'gemma3n') =>
   });
 
 test.each<[string, RunnerMachine, object]>([
-  ['usually', {}, { gpu: 'auto', flashAttention: true, batchSize: 128, sequences: 1, contextTokens: 2048 }],
+  ['by default', {}, { gpu: 'auto', flashAttention: true, batchSize: 128, sequences: 1, contextTokens: 2048 }],
   ['on an Intel Mac', { platform: 'darwin' }, { gpu: false, flashAttention: false }],
   ['on Windows', { platform: 'win32' }, { gpu: false, flashAttention: true }],
-  ['on Windows with a card', { platform: 'win32', environment: { TAVLO_LITE_GPU: ' Vulkan ' } }, { gpu: 'auto' }],
+  ['on Windows with Vulkan', { platform: 'win32', environment: { TAVLO_LITE_GPU: ' Vulkan ' } }, { gpu: 'auto' }],
   [
-    'for larger models',
+    'without the lite tier',
     { environment: { TAVLO_LITE_PIPELINE: '0' } },
     { gpu: 'auto', model: {}, batchSize: undefined, sequences: 2, contextTokens: 8192, ownChatTemplate: false },
   ],
   ['with a small batch', { environment: { TAVLO_LITE_BATCH: '8' } }, { batchSize: 16, ownChatTemplate: true }],
-  ['without a card', { environment: { TAVLO_LITE_GPU_LAYERS: 'FALSE' } }, { gpu: false, model: { gpuLayers: 0 } }],
-  ['with part of a card', { environment: { TAVLO_LITE_GPU_LAYERS: '12' } }, { model: { gpuLayers: 12 } }],
-  ['with nonsense', { environment: { TAVLO_LITE_GPU_LAYERS: '-1' } }, { model: { gpuLayers: undefined } }],
-])('%s the model gets what the machine has', (_, machine, options) => {
+  [
+    'without a graphics card',
+    { environment: { TAVLO_LITE_GPU_LAYERS: 'FALSE' } },
+    { gpu: false, model: { gpuLayers: 0 } },
+  ],
+  [
+    'with 12 layers on the graphics card',
+    { environment: { TAVLO_LITE_GPU_LAYERS: '12' } },
+    { model: { gpuLayers: 12 } },
+  ],
+  ['with an invalid setting', { environment: { TAVLO_LITE_GPU_LAYERS: '-1' } }, { model: { gpuLayers: undefined } }],
+])('chooses the options for the model %s', (_, machine, options) => {
   expect(optionsOn(machine)).toMatchObject(options);
 });
 
@@ -38,6 +46,6 @@ test.each([
   [8, '2.7', 2],
   [32, '0', 3],
   [32, 'many', 3],
-])('a machine with %i GB writes %s answers at once: %i', (gigabytes, asked, count) => {
+])('on a machine with %i GB and the setting %s, writes this many answers at once: %i', (gigabytes, asked, count) => {
   expect(concurrencyFor(gigabytes * GIB, { TAVLO_LOCAL_CONCURRENCY: asked })).toBe(count);
 });

@@ -1,4 +1,4 @@
-/** How the language model runs on this machine. */
+/** Decides how the language model runs on this machine. */
 
 import { availableParallelism, totalmem } from 'node:os';
 import * as litePipeline from '../../core/lite-pipeline';
@@ -20,10 +20,10 @@ const LITE_CONTEXT_TOKENS = 2048;
 const isOn = (value?: string) => value === '1' || value === 'true';
 const isOff = (value?: string) => value === '0' || value === 'false';
 
-/** Machines that are sold with 8 GB. Two large programs at a time are too much for them. */
+/** Whether the machine was sold with 8 GB or less, which isn't enough for two large programs at the same time. */
 export const isSmallMachine = (totalBytes = totalmem()) => totalBytes <= 8.5 * GIB;
 
-/** How many answers are written at once. */
+/** Returns how many answers are written at the same time. */
 export function concurrencyFor(totalBytes = totalmem(), environment: Environment = process.env): number {
   const wanted = Number(environment.TAVLO_LOCAL_CONCURRENCY);
   if (wanted >= 1) return Math.min(8, Math.floor(wanted));
@@ -32,13 +32,13 @@ export function concurrencyFor(totalBytes = totalmem(), environment: Environment
 }
 
 function gpuOptions({ platform, architecture, environment = {} }: RunnerMachine, lite: boolean) {
-  // Its graphics layer is made for Apple's own processors.
+  // On Macs, graphics cards are used through a layer that is made for Apple's own processors.
   if (platform === 'darwin' && architecture === 'x64') return { gpu: false, flashAttention: false } as const;
   const asked = ['auto', 'vulkan', '1', 'true'].includes(environment.TAVLO_LITE_GPU?.trim().toLowerCase() ?? '');
   return { gpu: platform === 'win32' && lite && !asked ? false : 'auto', flashAttention: true } as const;
 }
 
-/** How many of the model's layers the graphics card takes; undefined leaves it to the library. */
+/** Returns how many layers of the model run on the graphics card. Undefined leaves that to the library. */
 function gpuLayersIn({ TAVLO_LITE_GPU_LAYERS }: Environment): number | undefined {
   const layers = TAVLO_LITE_GPU_LAYERS?.trim().toLowerCase() ?? '';
   if (isOff(layers)) return 0;
@@ -60,7 +60,7 @@ export function loadOptions(model: LocalModel, modelPath: string, machine: Runne
   return {
     modelPath,
     threads: machine.threads ?? Math.max(1, availableParallelism() - 1),
-    // Looking for a graphics card takes seconds.
+    // If no layer runs on the graphics card, there is no need to look for one, which takes seconds.
     gpu: modelOptions.gpuLayers === 0 ? false : gpu,
     flashAttention,
     model: modelOptions,

@@ -30,7 +30,7 @@ export function createSlotPool(size: number) {
         waiting.add(take);
       }),
 
-    /** The next in the queue has it at once, so that nobody can give up in between. */
+    /** Gives the number directly to the next caller in the queue, so that nobody can give up in between. */
     release(slot: number) {
       const [next] = waiting;
       if (next) next(slot);
