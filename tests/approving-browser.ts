@@ -1,8 +1,8 @@
 import { TAB_MARK } from '../platform/loopback-pages';
 
 /**
- * Goes through a sign-in at one of the local services as a browser does, up to the page that closes it. Without
- * `returns` the last address is only told: the user has approved, and the browser has not come back yet.
+ * Signs in at one of the local services like a browser, up to the page that ends the sign-in. With `returns: false`,
+ * the user has approved, but the browser has not yet returned to the program: `back` tells the address for that.
  */
 export function approvingBrowser(email: string, { decision = 'allow', ticks = true, returns = true } = {}) {
   let back = '';

@@ -24,7 +24,7 @@ beforeAll(async () => {
 });
 afterAll(() => computers?.close());
 
-/** Has voices talk in a meeting, and waits for its notes. */
+/** Records a meeting in which these lines are spoken, and waits for its notes. */
 async function meet(...spoken: SpokenLine[]): Promise<MeetingView> {
   const talk = makeMedia(join(pc.home, 'talk.webm'), {
     picture: false,
@@ -41,7 +41,7 @@ async function meet(...spoken: SpokenLine[]): Promise<MeetingView> {
   }, WRITTEN_WITHIN_MS) as Promise<MeetingView>;
 }
 
-/** Asks in the window, and answers what it shows then. */
+/** Asks the question in the window, and returns the answer or error that appears. */
 async function ask(): Promise<string> {
   const field = `document.querySelector('.ask-popover textarea')`;
   await pc.until(() =>
@@ -59,7 +59,7 @@ async function ask(): Promise<string> {
 
 const timesSent = () => computers.services.calls.filter(({ path }) => path === '/v1/tasks/meeting_ask').length;
 
-test('"What did Omar promise?" is answered online and offline, honestly where it can\'t be, and leads to the meeting', async () => {
+test("answers a question about meetings online and offline, says when it can't, and opens the meeting behind the answer", async () => {
   await meet({ text: 'The budget is approved.', voice: 'rms' }, { text: 'Omar will send the report on Friday.' });
   await meet({ text: 'We will ship the beta next week.' }, { text: 'Dana will test the server.', voice: 'rms' });
   await pc.click('Meetings');

@@ -2,12 +2,12 @@ import { type Browser, chromium } from 'playwright-core';
 import { findBrowser } from '../platform/linux/browser/find-browser';
 
 const SWITCHED_OFF = [
-  // Two pages of suggestions for the address bar of each window, and a process for the next one: they take longer to
-  // start than a page of ours.
+  // Each window would load two pages of suggestions for its address bar, and a spare process would start for the next
+  // page. That takes longer than loading one of our pages.
   'WebUIOmniboxPopup',
   'WebUIOmniboxAimPopup',
   'SpareRendererForSitePerProcess',
-  // What Playwright switches off for the sake of its pages. Only the last list counts.
+  // Playwright disables these itself, but the browser only uses the last `--disable-features`.
   'AvoidUnnecessaryBeforeUnloadCheckSync',
   'DestroyProfileOnBrowserClose',
   'HttpsUpgrades',
@@ -17,9 +17,9 @@ const SWITCHED_OFF = [
   'AvoidCorsURLLoaderRestartOnRedirect',
 ];
 
-/** The browser that the program itself would use, without a window. */
+/** Starts the browser that the program itself would use, without a window. */
 export function openBrowser(args: string[] = []): Promise<Browser> {
-  // Its sandbox refuses to run for root, as in containers.
+  // The browser's sandbox refuses to run as root, as in containers.
   const asRoot = process.getuid?.() === 0 ? ['--no-sandbox'] : [];
   const features = `--disable-features=${SWITCHED_OFF}`;
   return chromium.launch({ executablePath: findBrowser() ?? undefined, args: [...args, features, ...asRoot] });

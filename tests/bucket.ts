@@ -1,6 +1,6 @@
 /**
- * A storage in small, after Amazon's API reference of S3: "HeadBucket", "CreateBucket", "PutObject", "GetObject",
- * "DeleteObject", those of multipart uploads, and "Error responses".
+ * A small S3-compatible storage for tests. It follows Amazon's API reference for S3: "HeadBucket", "CreateBucket",
+ * "PutObject", "GetObject", "DeleteObject", the operations for multipart uploads, and "Error responses".
  */
 
 import { createServer, type IncomingMessage } from 'node:http';
@@ -11,8 +11,8 @@ type Stored = { body: Buffer; type: string };
 const REGION = 'us-east-1';
 
 /**
- * An S3-compatible storage in memory, for one access key, and for another one that may only read and write objects. Counts
- * the requests that carried object bytes.
+ * Starts an S3-compatible storage in memory. `accessKey` may do everything; the key `objects-only` may only read and
+ * write objects. `uploadRequests` lists the requests that carried the bytes of an object.
  */
 export async function startBucket(accessKey = 'access-key', room = Number.POSITIVE_INFINITY) {
   const buckets = new Map<string, Map<string, Stored>>();
@@ -41,7 +41,7 @@ export async function startBucket(accessKey = 'access-key', room = Number.POSITI
     if (region !== REGION) return { ...refusal(400, 'AuthorizationHeaderMalformed'), region: REGION };
 
     const objects = buckets.get(name);
-    // Everybody is told that there is no such bucket.
+    // A missing bucket is reported to both keys, but only `accessKey` may see or create one.
     if (!key && !isWhole && (objects || request.method === 'PUT')) return refusal(403, 'AccessDenied');
     if (!key && request.method === 'PUT') {
       if (objects) return refusal(409, 'BucketAlreadyOwnedByYou');
@@ -103,7 +103,7 @@ export async function startBucket(accessKey = 'access-key', room = Number.POSITI
     buckets,
     uploadRequests,
     lostUploads: () => lostUploads,
-    /** As where the network is gone for a moment, though not for a short look. */
+    /** Simulates a short network failure. `HEAD` requests still succeed, so a quick check doesn't notice it. */
     setAway(away: boolean) {
       isAway = away;
       if (away) server.closeAllConnections();

@@ -2,8 +2,8 @@ import { build } from '../tools/build.mjs';
 import { takeTurn } from '../tools/running.mjs';
 
 /**
- * Once for all tests that start the program, in case it has changed since the last set-up: two that build it at the same
- * time take each other's files away.
+ * Builds the program once for all tests that start it, in case it has changed since the last setup. Two builds at the
+ * same time would delete each other's files.
  */
 export default async function buildProgram() {
   const endTurn = takeTurn();

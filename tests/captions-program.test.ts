@@ -25,7 +25,7 @@ afterAll(() => here?.close());
 const BAR = 'meeting-toolbar';
 const staged = () => readdirSync(join(pc.home, 'data', 'staging'));
 
-/** Opens the recorder of a meeting, which hears what the speakers play, and waits until it records. */
+/** Opens the recorder for a meeting with the sound of the speakers, and waits until it records. */
 async function meet(title: string) {
   const [screen] = await pc.evaluate<{ id: string }[]>('murri.getSources().then(({ sources }) => sources)');
   const what = { sourceId: screen?.id, meeting: true, title, systemAudio: true };
@@ -33,7 +33,7 @@ async function meet(title: string) {
   await pc.sees('Stop', BAR);
 }
 
-/** Says it again where the machine was too busy to follow: captions then leave something out. */
+/** Repeats the sentence until the captions contain it, because they leave words out when the machine is too busy. */
 async function sayUntilRead(text: string, readable = text) {
   const talk = makeMedia(join(here.folder, 'talk.wav'), { picture: false, spoken: [{ text, pauseSeconds: 2 }] });
   await pc.until(async () => {
@@ -42,7 +42,7 @@ async function sayUntilRead(text: string, readable = text) {
   }, WRITTEN_WITHIN_MS);
 }
 
-/** Ctrl+W, which closes the page of a browser: the key that writes "ц" in Russian. */
+/** Presses Ctrl+W, which closes the page of a browser. With the Russian layout, the same key types "ц". */
 async function pressControlW() {
   execFileSync('setxkbmap', ['ru']);
   await pc.evaluate('addEventListener("keyup", () => { isPressed = true; }), isPressed = false');
@@ -52,7 +52,7 @@ async function pressControlW() {
   });
 }
 
-/** As when the system takes its memory. */
+/** Kills the speech server, as the system does when it runs out of memory. */
 function killSpeechServer() {
   const processes = execFileSync('ps', ['-eo', 'pid,args'], { encoding: 'utf8' }).split('\n');
   const own = processes.filter((line) => line.includes(join(pc.home, 'data')) && line.includes('--request-path'));
@@ -60,9 +60,9 @@ function killSpeechServer() {
   for (const line of own) process.kill(Number.parseInt(line, 10), 'SIGKILL');
 }
 
-test('what is said in a meeting can be read while it runs, also after its engine has died, and is there at Stop', async () => {
+test('shows what is said while a meeting runs, even after the speech server was killed, and keeps it after Stop', async () => {
   await meet('Weekly');
-  // The window has stepped aside for the call, and its user has looked at another page since.
+  // Recording a meeting has hidden the main window. It also shows another page before the captions are opened.
   expect(await pc.isVisible()).toBe(false);
   await pc.click('Meetings');
   await pc.photograph('build/photos/meeting-bar.png', BAR);
@@ -71,7 +71,7 @@ test('what is said in a meeting can be read while it runs, also after its engine
   await pressControlW();
   await sayUntilRead('Dana will send the report on Friday.');
   killSpeechServer();
-  // The new one may have missed the first word.
+  // The new speech server may have missed the first word.
   await sayUntilRead('We will ship the beta next week.', 'ship the beta next week.');
   await pc.photograph('build/photos/live-captions.png');
   await pc.click('Stop', BAR);
@@ -84,7 +84,7 @@ test('what is said in a meeting can be read while it runs, also after its engine
   expect(meeting?.transcript).toMatch(/Dana will send the report on Friday.*ship the beta next week/s);
 });
 
-test('a meeting that is thrown away leaves no word behind', async () => {
+test('deletes every word of a discarded meeting', async () => {
   await pc.until(async () => staged().length === 0, WRITTEN_WITHIN_MS);
   await meet('Secret');
   await sayUntilRead('The budget is approved.');
@@ -99,7 +99,7 @@ test('a meeting that is thrown away leaves no word behind', async () => {
   expect(await pc.evaluate<ListedMeeting[]>('murri.listMeetings()')).toHaveLength(1);
 });
 
-test("the meeting's bar stays within reach when the screen becomes smaller", async () => {
+test("keeps the meeting's bar on the screen when the screen becomes smaller", async () => {
   await meet('Monthly');
   shrinkScreen();
   await pc.until(() => pc.evaluate(IS_ON_SMALL_SCREEN, BAR));

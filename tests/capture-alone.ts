@@ -2,7 +2,7 @@ import type { Neighbours } from '../capture/neighbours';
 import type { SessionCaptions } from '../capture/running/running-captures';
 import type { AfterCapture } from '../capture/saving/save-capture';
 
-/** A capture without the rest of the program. */
+/** Replaces the parts of the program around a capture with ones that do nothing. */
 export const NO_NEIGHBOURS: Neighbours = {
   recorderHasOpened: () => {},
   summariseRecording: () => {},
@@ -15,7 +15,7 @@ export const NO_NEIGHBOURS: Neighbours = {
   awaitCaptureReady: async () => ({ ok: true }),
 };
 
-/** Nobody listens to it. */
+/** Live transcription that does nothing. */
 export const NO_LIVE_LANE: SessionCaptions = {
   dropLive: () => {},
   releaseLiveHold: () => {},

@@ -5,11 +5,9 @@ import { build } from 'esbuild';
 
 const checkout = dirname(__dirname);
 
-/**
- * Builds a module so that tests can run it in processes of its own, and kill them at any moment. `remove` when done.
- */
+/** Bundles a module so that tests can run it in a child process and kill it at any moment. Call `remove` when done. */
 export async function childModule(path: string) {
-  // Inside the checkout, where the child finds the installed packages.
+  // The bundle must be inside the checkout, or the child process wouldn't find the installed packages.
   mkdirSync(join(checkout, 'build'), { recursive: true });
   const folder = mkdtempSync(join(checkout, 'build', 'child-'));
   const outfile = join(folder, 'main', 'child.cjs');

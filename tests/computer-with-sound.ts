@@ -12,7 +12,7 @@ import type { Computer } from './program';
 
 const ANN = { email: 'ann@tavlo.test', password: 'correct horse' };
 
-/** A computer that hears what is played on it. Its user, Ann, has an account. */
+/** Opens a computer that can record the sound played on it. Its user, Ann, has an account. */
 export async function openComputerWithSound({ desktop, scale, screens, ...computer }: ScreenOptions & Computer = {}) {
   const folder = mkdtempSync(join(tmpdir(), 'tavlo-sound-'));
   const closing: (() => unknown)[] = [
@@ -36,11 +36,11 @@ export async function openComputerWithSound({ desktop, scale, screens, ...comput
       pc,
       services: computers.services,
       colourAt: computers.colourAt,
-      /** For the files of the test. */
+      /** A folder for the files of the test. */
       folder,
       close,
 
-      /** Once the program has been started. */
+      /** Call this after the program was started. */
       async signInAnn() {
         await pc.until(() => pc.evaluate('!!window.murri'));
         await pc.evaluate(`murri.accountSignIn('${ANN.email}', '${ANN.password}')`);
@@ -48,7 +48,7 @@ export async function openComputerWithSound({ desktop, scale, screens, ...comput
       async speechToolsReady() {
         await pc.until(async () => (await pc.evaluate<{ ready: boolean }>('murri.whisperStatus()')).ready, 60_000);
       },
-      /** Has voices talk in front of a recording. */
+      /** Records the screen while these lines are spoken. */
       async recordTalk(spoken: SpokenLine[]) {
         const talk = makeMedia(join(folder, 'talk.wav'), {
           picture: false,
@@ -58,7 +58,7 @@ export async function openComputerWithSound({ desktop, scale, screens, ...comput
         await promisify(execFile)('ffplay', ['-v', 'quiet', '-nodisp', '-autoexit', talk]);
         await pc.click('Stop recording', 'overlay');
       },
-      /** Has its user and others talk without headphones: the microphone hears the speakers as well. */
+      /** Records a call without headphones: the microphone hears the user, and also the others from the speakers. */
       async recordCall(spoken: (SpokenLine & { isUser?: boolean })[]) {
         const run = promisify(execFile);
         const load = (module: string, ...values: string[]) => run('pactl', ['load-module', module, ...values]);

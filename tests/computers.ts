@@ -12,7 +12,10 @@ import { freePort } from './free-port';
 import { type Computer, programIn } from './program';
 import type { WaylandDesktop } from './wayland-desktop';
 
-/** The services hear only the user who runs them: what another one asks goes through here. */
+/**
+ * Relays connections to the local services. They only accept the user who runs them, so programs of another user must
+ * connect through here.
+ */
 async function passOn(addresses: LocalServices['addresses'], closing: (() => unknown)[]) {
   const passed = { ...addresses };
   for (const [name, address] of Object.entries(addresses)) {
@@ -28,8 +31,9 @@ async function passOn(addresses: LocalServices['addresses'], closing: (() => unk
 }
 
 /**
- * Computers that share nothing but the account service: each has the built program, a keyring and a home folder of its
- * own. What the program opens in the user's browser is read with `addressOpened`, and goes into the one `page`.
+ * Opens computers that share nothing but the account service. Each has the built program, a keyring and a home folder
+ * of its own. `addressOpened` returns what the program opens in the user's browser. All of them load it in the single
+ * `page`.
  */
 export async function openComputers(screen: ScreenOptions = {}) {
   const folder = mkdtempSync(join(tmpdir(), 'tavlo-computers-'));
@@ -47,7 +51,7 @@ export async function openComputers(screen: ScreenOptions = {}) {
     page,
     colourAt: display.colourAt,
 
-    /** On the display that all share, or on a desktop of its own. */
+    /** Adds a computer on the shared display, or on a desktop of its own. */
     async add(name: string, computer: Computer = {}, desktop?: WaylandDesktop) {
       const home = join(folder, name);
       const opened = join(home, 'opened');
@@ -74,7 +78,7 @@ export async function openComputers(screen: ScreenOptions = {}) {
         desktop?.user,
       );
       closing.push(() => program.kill());
-      /** Waits for the next address that the program hands to the user's browser. */
+      /** Waits for the next address that the program opens in the user's browser. */
       async function addressOpened() {
         const address = await program.until(
           async () => existsSync(opened) && readFileSync(opened, 'utf8').trim().split('\n').at(-1),
@@ -82,7 +86,7 @@ export async function openComputers(screen: ScreenOptions = {}) {
         rmSync(opened);
         return String(address);
       }
-      /** Has the whole screen recorded, as the dialog offers it. */
+      /** Starts a recording of the whole screen, which is the dialog's default. */
       async function askForRecording({ forAi = false } = {}) {
         await program.until(() => program.evaluate('!!document.querySelector(".record")'));
         await program.evaluate('document.querySelector(".record").click()');
@@ -91,7 +95,10 @@ export async function openComputers(screen: ScreenOptions = {}) {
           await program.evaluate(`document.querySelector('[aria-label="Record for AI"] button:last-of-type').click()`);
         await program.click('Start recording');
       }
-      /** A page can be whole, and its window empty or not on the screen: waits until whoever sits there sees this control. */
+      /**
+       * Waits until a control is visible on the screen. A page can be complete while its window is still empty or
+       * hidden.
+       */
       async function sees(text: string, view = 'main') {
         const isSeen = async () => {
           const place = await program.placeOf(text, view);
@@ -99,14 +106,14 @@ export async function openComputers(screen: ScreenOptions = {}) {
         };
         await program.until(isSeen, 60_000, `a control "${text}" of the window "${view}", on the screen`);
       }
-      /** Whether there is one above the main window, to move and to close it by. */
+      /** Whether the main window has a title bar, with which it can be moved and closed. */
       async function hasTitleBar() {
         const place = '({ x: screenX, y: screenY - 16, width: outerWidth, height: 16 })';
         return display.isDrawnAt(await program.evaluate<Rectangle>(place));
       }
       async function recordingBegins() {
         await program.until(() => program.evaluate('!!document.querySelector(".console-line")', 'overlay'));
-        // What is on a Wayland desktop, the X server doesn't know.
+        // The X server can't see windows on a Wayland desktop.
         if (!desktop) await sees('Stop recording', 'overlay');
       }
       return {
@@ -131,7 +138,9 @@ export async function openComputers(screen: ScreenOptions = {}) {
           await askForRecording(options);
           await recordingBegins();
         },
-        /** Clicks "Draw", and goes on once the mouse draws: the page shows its pen before the mouse is its window's. */
+        /**
+         * Clicks "Draw" and waits until the mouse draws. The page shows its pen before its window receives the mouse.
+         */
         async takePen(moveMouse: () => Promise<unknown>) {
           await program.click('Draw', 'overlay');
           await program.until(() => program.evaluate('!!document.querySelector(".takes-pen")', 'overlay'));
@@ -145,8 +154,8 @@ export async function openComputers(screen: ScreenOptions = {}) {
           });
         },
         /**
-         * A copy of what the window plays, for library files are encrypted. Asked for anew while it is replaced, as each
-         * capture is by its MP4.
+         * Copies what the window plays, because library files are encrypted. Retries if the file is being replaced, as
+         * every capture is by its MP4.
          */
         async copyOf(id: string, kind: 'video' | 'export') {
           const bytes = await program.until(() =>
@@ -177,7 +186,7 @@ export async function openComputers(screen: ScreenOptions = {}) {
       await browser.close();
       await services.close();
       display.close();
-      // A killed program's browser ends by itself, and writes its profile until then.
+      // The browser of a killed program ends by itself, but writes to its profile until then.
       await removeFolder(folder);
     },
   };

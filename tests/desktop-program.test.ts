@@ -7,7 +7,7 @@ afterEach(() => {
   for (const close of closing.splice(0).reverse()) close();
 });
 
-test('the program ends with its display, so that it can be opened after the next login', async () => {
+test('ends with its display, so that the program can start again after the next login', async () => {
   const { server, name: DISPLAY } = await startServer('1280x800');
   const program = programIn({ DISPLAY });
   closing.push(() => server.kill(), program.remove);

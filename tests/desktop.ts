@@ -13,7 +13,10 @@ import { startSoundServer } from './sound-server';
 
 const runFile = promisify(execFile);
 
-/** Asks again until the answer is there; a wrong one at the end is for the test to judge. */
+/**
+ * Repeats `ask` until it returns a truthy value or the time is up. A wrong last value is returned for the test to
+ * judge.
+ */
 export async function eventually<Value>(ask: () => Value | Promise<Value>, limitMs = 0): Promise<Value> {
   for (const end = Date.now() + Math.max(limitMs, PATIENCE_MS); ; await wait(25)) {
     const value = await ask();
@@ -21,7 +24,7 @@ export async function eventually<Value>(ask: () => Value | Promise<Value>, limit
   }
 }
 
-/** Programs that have just been ended can still hold a folder for a moment, or write into it. */
+/** Removes a folder. Retries, because programs that have just ended may still use it for a moment. */
 export const removeFolder = (folder: string) =>
   eventually(() => {
     try {
@@ -32,7 +35,7 @@ export const removeFolder = (folder: string) =>
     }
   }, 20_000);
 
-/** The file is there a moment before anybody listens. */
+/** Whether a server accepts connections on the socket. Its file exists slightly earlier. */
 function answers(socket: string): Promise<boolean> {
   return new Promise((resolve) => {
     const caller = connect(socket, () => {
@@ -43,7 +46,7 @@ function answers(socket: string): Promise<boolean> {
   });
 }
 
-/** A keyring that has been started takes its name a moment later. Until then, nobody finds it. */
+/** Waits until a keyring that was started has registered its name on the bus. Before that, nobody can find it. */
 async function keyringIsThere(socket: string) {
   const caller = createBus(socket);
   const hasOwner = { ...THE_BUS, member: 'NameHasOwner', signature: 's', body: ['org.freedesktop.secrets'] };
@@ -58,12 +61,12 @@ async function end(program: ChildProcess, signal: NodeJS.Signals = 'SIGTERM') {
   await gone;
 }
 
-/** An X server of the test's own, without a window manager. */
+/** Starts a separate X server for the test, without a window manager. */
 export async function startDisplay() {
   const { server, name: display } = await startServer('1280x800');
   return {
     display,
-    /** A program on this display; answers its output. */
+    /** Runs a program on this display and returns its output. */
     run: async (program: string, ...values: string[]) => {
       const { stdout } = await runFile(program, values, {
         env: { ...process.env, DISPLAY: display },
@@ -77,14 +80,14 @@ export async function startDisplay() {
 
 export const LOGIN_KEYRING = '/org/freedesktop/secrets/collection/login';
 
-/** Who a program runs as; nothing for whoever runs the tests. */
+/** The user who runs a program. Empty for the user who runs the tests. */
 export type TestUser = { uid?: number; gid?: number };
 
 export function giveTo({ uid, gid }: TestUser, path: string) {
   if (uid !== undefined && gid !== undefined) chownSync(path, uid, gid);
 }
 
-/** The bus of another user lets the test in, too. On a busy machine, everything takes its time. */
+/** Gives the test access to another user's bus. The long limits are for busy machines. */
 const BUS_RULES = `
   <type>session</type>
   <policy context="default">
@@ -95,8 +98,8 @@ const BUS_RULES = `
   <limit name="service_start_timeout">120000</limit>`;
 
 /**
- * A D-Bus bus of the test's own, where the desktop's services can be started or played. It starts none by itself but these,
- * whatever is installed.
+ * Starts a separate D-Bus bus for the test, on which desktop services can be started or simulated. By itself it only
+ * starts the given `services`, whatever else is installed.
  */
 export async function startBus(user: TestUser = {}, services: string[] = []) {
   const folder = mkdtempSync(join(tmpdir(), 'tavlo-bus-'));
@@ -120,7 +123,7 @@ export async function startBus(user: TestUser = {}, services: string[] = []) {
   };
   let daemon: ChildProcess;
   let keyring: ChildProcess | null = null;
-  /** The password of the keyring, as it comes out of `unlockKeyring`. */
+  /** The password with which `unlockKeyring` creates the keyring. */
   const password = '\n';
   const bus = {
     folder,
@@ -134,7 +137,7 @@ export async function startBus(user: TestUser = {}, services: string[] = []) {
       });
       await eventually(() => answers(socket));
     },
-    /** The real keyring, open, in the background until the bus ends. */
+    /** Starts the real keyring, unlocked. It runs in the background until the bus ends. */
     async unlockKeyring() {
       const unlocking = spawn('gnome-keyring-daemon', ['--replace', '--unlock', '--components=secrets'], {
         ...user,
@@ -145,7 +148,7 @@ export async function startBus(user: TestUser = {}, services: string[] = []) {
       await once(unlocking, 'exit');
       await keyringIsThere(socket);
     },
-    /** The next login, one without a password: the keyring is there, and locked until `openKeyring`. */
+    /** Simulates the next login, without a password: the keyring runs, but is locked until `openKeyring`. */
     async loginWithoutPassword() {
       if (keyring) await end(keyring);
       await bus.kill();
@@ -156,7 +159,7 @@ export async function startBus(user: TestUser = {}, services: string[] = []) {
       });
       await keyringIsThere(socket);
     },
-    /** As when another program has had the user open it. */
+    /** Unlocks the keyring, as if another program had asked the user to. */
     async openKeyring() {
       const caller = createBus(socket);
       const ask = (name: string, member: string, signature: string, body: unknown[]) => {
@@ -170,7 +173,7 @@ export async function startBus(user: TestUser = {}, services: string[] = []) {
       await ask(internal, 'UnlockWithMasterPassword', 'o(oayays)', [LOGIN_KEYRING, secret]);
       caller.close();
     },
-    /** The bus goes away at once; `start` brings it back. */
+    /** Ends the bus at once. `start` brings it back. */
     async kill() {
       await end(daemon, 'SIGKILL');
       rmSync(socket, { force: true });
@@ -178,7 +181,7 @@ export async function startBus(user: TestUser = {}, services: string[] = []) {
     async stop() {
       if (keyring) await end(keyring);
       await end(daemon);
-      // The desktop's portal has its documents mounted there.
+      // The desktop portal may still have its documents mounted in the folder.
       await removeFolder(folder);
     },
   };
@@ -188,7 +191,7 @@ export async function startBus(user: TestUser = {}, services: string[] = []) {
 
 const WATCHER = 'org.kde.StatusNotifierWatcher';
 
-/** A panel that reads its tray icons from the bus; answers the names under which they have come. */
+/** Simulates a panel that reads tray icons from the bus. Returns the names of the icons that were registered. */
 export async function startPanel(bus: Bus) {
   const items: string[] = [];
   bus.serve('/StatusNotifierWatcher', {
@@ -205,7 +208,10 @@ export async function startPanel(bus: Bus) {
 
 const LOGIN = 'org.freedesktop.login1';
 
-/** The service that tells every program when the computer goes to sleep and wakes up, on a bus that stands for the system's. */
+/**
+ * Simulates the login service, which tells all programs when the computer goes to sleep and wakes up. The test's bus
+ * replaces the system bus.
+ */
 export async function startLoginService() {
   const daemon = await startBus();
   const bus = createBus(daemon.socket);
@@ -224,7 +230,7 @@ export async function startLoginService() {
 
 const NOTIFICATIONS = 'org.freedesktop.Notifications';
 
-/** The desktop's notifications: what is shown, what the program took back, and a user who presses buttons. */
+/** Simulates the desktop's notifications. Collects those that are shown or closed, and can press their buttons. */
 export async function startNotifications(bus: Bus) {
   const shown: { title: string; body: string; actions: string[] }[] = [];
   const closed: number[] = [];
@@ -249,7 +255,7 @@ export async function startNotifications(bus: Bus) {
   return {
     shown,
     closed,
-    /** On the notification that came last. */
+    /** Presses a button of the latest notification. */
     press(label: string) {
       const { actions = [] } = shown.at(-1) ?? {};
       service.emit(NOTIFICATIONS, 'ActionInvoked', shown.length, actions[actions.indexOf(label) - 1]);
@@ -257,7 +263,7 @@ export async function startNotifications(bus: Bus) {
   };
 }
 
-/** A sound server of the test's own, with speakers that nobody hears. */
+/** Starts a separate sound server for the test, with silent speakers. */
 export async function startSpeakers() {
   const folder = mkdtempSync(join(tmpdir(), 'tavlo-speakers-'));
   const socket = join(folder, 'native');

@@ -11,17 +11,17 @@ import { removeFolder } from './desktop';
 import { makeMedia } from './media';
 import { openOnDisk, type Traces } from './open-on-disk';
 
-/** Said, typed as title and as note, and shown. */
+/** Traces of a screen recording: a spoken word, one from its title, one from a note, and the colour on the screen. */
 const FILM = { words: ['kitchen', 'quokka', 'wombat'], colours: { pink: [255, 0, 255] } } satisfies Traces;
-/** The same, and what the penguin was asked. */
+/** The same for a meeting, and a word from a question that was asked about meetings. */
 const MEETING = {
   words: ['contract', 'platypus', 'numbat', 'echidna'],
   colours: { green: [0, 255, 0] },
 } satisfies Traces;
 
 /**
- * What anybody can read who has the disk or a backup of it, in the order in which "Your data" in the README tells it.
- * Whatever else turns up is a fault: mend it where it comes from, or, if it has to be there, tell the user as well.
+ * What anybody can read who has the disk or a backup of it, in the same order as "Your data" in the README. If the test
+ * finds more, fix the cause. If the file has to be readable, also add it to the README.
  */
 const READABLE: [place: RegExp, why: string][] = [
   [/\/Videos\/tavlo\/.+\.json: (kitchen|quokka|contract|platypus)$/, 'titles and tags stand beside the recordings'],
@@ -30,7 +30,7 @@ const READABLE: [place: RegExp, why: string][] = [
   [/\/data\/accounts\/[^/]+\/murri\.sqlite: (?!echidna)/, 'the catalogue holds notes, tags and transcripts'],
 ];
 
-/** What a deleted film leaves: the user's own copy, and its tags, for other recordings. */
+/** What remains of a deleted film: the user's own copy, and its tags, which other recordings can use. */
 const STAYS = /\/Videos\/[^/]+\.mp4: pink$|\/murri\.sqlite: kitchen$/;
 
 let disk: string;
@@ -40,7 +40,7 @@ let screen: ChildProcess | undefined;
 
 beforeAll(async () => {
   disk = mkdtempSync(join(tmpdir(), 'tavlo-disk-'));
-  // Whatever is written there is searched as well.
+  // Also searches the temporary files that the program writes.
   vi.stubEnv('TMPDIR', disk);
   here = await openComputerWithSound();
   pc = here.pc;
@@ -54,7 +54,8 @@ afterAll(async () => {
 
 function show(colour: string) {
   screen?.kill();
-  // A screen of one colour counts as refused, and whether our bar lies on it depends on how quick it is.
+  // A screen of a single colour would count as a refused capture. Tavlo's bar may or may not be on it in time, so a
+  // black area is drawn as well.
   const scene = `color=${colour}:size=1280x800,drawbox=w=iw/4:color=black:t=fill`;
   screen = spawn('ffplay', ['-v', 'quiet', '-fs', '-f', 'lavfi', scene], { stdio: 'ignore' });
 }
@@ -118,7 +119,7 @@ async function recordMeeting(): Promise<MeetingView> {
   }, 120_000) as Promise<MeetingView>;
 }
 
-test('with a keyring, only what the README names can be read on the disk, and of a deleted film nothing', async () => {
+test('with a keyring, leaves only what the README lists readable on disk, and nothing of a deleted film', async () => {
   const closed = pc.start();
   await here.signInAnn();
   await pc.evaluate(`localStorage.setItem('tavlo.onboarding.ann@tavlo.test', '1')`);
@@ -137,7 +138,7 @@ test('with a keyring, only what the README names can be read on the disk, and of
   const all = { words: [...FILM.words, ...MEETING.words], colours: { ...FILM.colours, ...MEETING.colours } };
   const found = await openOnDisk(disk, all);
   expect(found.filter((one) => !READABLE.some(([place]) => place.test(one)))).toEqual([]);
-  // What is no longer there, the README needn't tell.
+  // Every entry must still be found. Otherwise it can be removed, also from the README.
   expect(READABLE.filter(([place]) => !found.some((one) => place.test(one)))).toEqual([]);
 
   await pc.evaluate(`murri.deleteRecording('${film.id}')`);

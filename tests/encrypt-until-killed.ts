@@ -1,6 +1,7 @@
 /**
- * Rewrites, encrypts and migrates files, and changes the master key, until the process is killed. Every text names its
- * file and its number, so that a lost, torn or mixed-up one shows. Completed writes are reported as `<name> <number>`.
+ * Rewrites, encrypts and migrates files, and changes the master key, until the process is killed. Every text contains
+ * the name of its file and a number, which reveals lost, incomplete or mixed-up files. Completed writes are printed as
+ * `<name> <number>`.
  */
 import { randomBytes } from 'node:crypto';
 import { mkdirSync, rmSync } from 'node:fs';

@@ -3,7 +3,7 @@ import { createOwnedFiles } from '../library/encryption/owned-files';
 import { configure } from '../library/storage';
 import { standInStorage } from './secure-storage';
 
-/** Encryption at rest as the program has it while the keyring is open, for everything that reads and writes media. */
+/** Encrypts a library like the program does while the keyring is open, for tests of code that reads or writes media. */
 export function encryptLibrary({ folder, library }: { folder: string; library: string }) {
   const encryptedStorage = createEncryptedStorage({
     secureStorage: standInStorage('open'),

@@ -7,8 +7,8 @@ import { onTestFinished, vi } from 'vitest';
 import { ffmpegBin } from '../library/media/ffmpeg';
 
 /**
- * From now on the drive of a file fails in the middle of it, as far as FFmpeg can tell: the real one reads it from a
- * server that breaks off there, and gets the same read error. `vi.unstubAllEnvs` makes it whole again.
+ * Simulates for FFmpeg that the drive fails in the middle of a file. The real FFmpeg reads the file from a server that
+ * breaks off there, which causes the same read error. `vi.unstubAllEnvs` ends this.
  */
 export async function failDriveOf(file: string): Promise<void> {
   const bytes = readFileSync(file);

@@ -4,8 +4,8 @@ const FIRST = 20_000;
 const COUNT = 10_000;
 
 /**
- * A port for a server that cannot be told to take any. It lies below those that systems give to outgoing connections:
- * one of these could be taken by anybody before the server starts.
+ * Finds a port for a server that can't choose a free one itself. It is below the range that systems use for outgoing
+ * connections, because any program could take a port of that range before the server starts.
  */
 export async function freePort(): Promise<number> {
   for (;;) {

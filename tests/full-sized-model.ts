@@ -2,23 +2,23 @@ import type { TranscriptSegment } from '../speech/transcript-segment';
 
 export type Said = { startMs: number; endMs: number; text: string };
 
-/** What full-sized speech models do, and the small one for tests does not. */
+/** What full-sized speech models do, but the small model for tests doesn't. */
 export type ModelHabits = {
-  /** Each segment lasts until the next one begins, whatever pause is between them. */
+  /** Each segment lasts until the next one begins, even if there is a pause between them. */
   edgeToEdge?: boolean;
-  /** A segment is cut after so many characters, between two words. The speech server does so after 60. */
+  /** Segments are cut between two words after this many characters. The speech server uses 60. */
   longest?: number;
-  /** From here on, until there, the last sentence is written again and again. */
+  /** Between these times, the model repeats the last sentence again and again. */
   loop?: [fromMs: number, untilMs: number];
-  /** Written wherever nothing is said for more than two seconds, like "♪♪" or "Thank you.". */
+  /** What the model writes when nothing is said for more than two seconds, like "♪♪" or "Thank you.". */
   inSilence?: string;
-  /** Segments begin and end by turns so much too early and too late. */
+  /** Segments begin and end this much too early and too late by turns. */
   offMs?: number;
 };
 
 const LONG_SILENCE_MS = 2000;
 
-/** What such a model answers about a recording in which this is said. */
+/** Returns what such a model would transcribe from a recording with these sentences. */
 export function heardByFullSizedModel(
   said: readonly Said[],
   durationMs: number,
@@ -50,7 +50,7 @@ export function heardByFullSizedModel(
   return shifted.map((segment, i) => ({ ...segment, endMs: shifted[i + 1]?.startMs ?? durationMs }));
 }
 
-/** Each piece with its share of the time. */
+/** Splits a segment into pieces. Each gets its share of the time. */
 function cutAfter(longest: number, { startMs, endMs, text }: Said): Said[] {
   const pieces: string[] = [];
   for (const word of text.split(' ')) {

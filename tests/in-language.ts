@@ -6,9 +6,9 @@ import { en, type Texts } from '../ui/strings/en';
 const PLACE = /\{(\w+)\}/g;
 
 /**
- * How an English text can stand in a window of this language: what is one text in English needn't be one elsewhere. A
- * sentence stands for the whole text that it is from. Nothing comes back for what is in no table, as what somebody has
- * typed.
+ * Returns how an English text may be translated in a window. There can be several translations, because one English
+ * text may stand for different ones in another language. For a sentence from a longer text, returns the whole text.
+ * Returns nothing for text that is in no table, such as what a user has typed.
  */
 export async function inLanguage(language: LocaleCode, sentence: string): Promise<string[]> {
   if (language === 'en') return [sentence];
@@ -17,10 +17,10 @@ export async function inLanguage(language: LocaleCode, sentence: string): Promis
   const keys = Object.keys(en) as (keyof Texts)[];
   const whole = keys.filter((key) => en[key] === sentence).map((key) => table[key]);
   if (whole.length) return whole;
-  // "7 days" may stand in another text, and is one itself.
+  // A value like "7 days" can have its own translation.
   const translated = (value = '') => table[keys.find((key) => en[key] === value) as keyof Texts] ?? value;
   const filledIn = keys.flatMap((key) => {
-    // Of nothing but places, it would fit everything.
+    // A text that consists only of placeholders would match everything.
     const values = /\w{3}/.test(en[key].replace(PLACE, '')) && valuesIn(en[key], sentence);
     return values ? [table[key].replace(PLACE, (_place, name) => translated(values[name]))] : [];
   });

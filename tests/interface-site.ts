@@ -2,7 +2,9 @@ import react from '@vitejs/plugin-react';
 import { build, type InlineConfig, preview } from 'vite';
 import { vi } from 'vitest';
 
-/** Builds interface pages into a folder of `build/` and serves them; without a page it is the interface itself. */
+/**
+ * Builds a page of the interface into a folder of `build/` and serves it. Without `page`, builds the interface itself.
+ */
 export async function serveInterface(folder: string, page?: string) {
   const site = {
     configFile: false,
@@ -11,7 +13,7 @@ export async function serveInterface(folder: string, page?: string) {
     plugins: [react()],
     build: { outDir: `../build/${folder}`, emptyOutDir: true, rolldownOptions: page ? { input: `ui/${page}` } : {} },
   } satisfies InlineConfig;
-  // Vitest's own value would give the slow development build of React.
+  // With Vitest's own value, this would use the slow development build of React.
   vi.stubEnv('NODE_ENV', 'production');
   await build(site);
   vi.unstubAllEnvs();

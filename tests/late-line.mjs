@@ -1,9 +1,10 @@
 /**
- * Loaded into the program when the variable `LATE` has a number (`tests/program.ts`): what it tells its windows comes up
- * to a second and a half late. The number chooses what does, so that a failure can be repeated.
+ * Loaded into the program if the environment variable `LATE` contains a number (see `tests/program.ts`). Delays what
+ * the program sends to its windows by up to 1.5 seconds. The number determines which messages are late, so that a
+ * failure can be reproduced.
  *
- * An answer that had to wait for something outside can be overtaken by all that is said later, as where that is slow. The
- * rest keeps its order, as on the real line: events, and answers that are made from memory.
+ * Answers that had to wait for something outside the program can be overtaken by later messages, as happens when that
+ * is slow. Everything else keeps its order, as on the real connection: events, and answers that are made from memory.
  */
 import { createHash } from 'node:crypto';
 import { setTimeout as wait } from 'node:timers/promises';
@@ -12,7 +13,9 @@ import { WebSocket } from 'ws';
 const LONGEST_MS = 1_500;
 
 const times = new Map();
-/** Half of all is late. It depends on nothing but the number, what is said, and how often it was said before. */
+/**
+ * Delays half of all messages. The delay only depends on the number, the channel, and how often the channel was used.
+ */
 function delayMs(channel) {
   const time = (times.get(channel) ?? 0) + 1;
   times.set(channel, time);
@@ -20,7 +23,10 @@ function delayMs(channel) {
   return Math.max(0, share * 2 - 1) * LONGEST_MS;
 }
 
-/** How a frame begins (`platform/pages/page-frames.ts`). In one with bytes, their number stands before it. */
+/**
+ * The beginning of a frame (see `platform/pages/page-frames.ts`). If a frame contains bytes, the length of its JSON
+ * comes first.
+ */
 const FRAME = /^.{0,4}\[\{"kind":"\w+"(?:,"id":(\d+))?(?:,"channel":"([^"]+)")?/s;
 const read = (data) => FRAME.exec(Buffer.from(data.slice(0, 200)).toString('latin1'));
 
@@ -48,7 +54,7 @@ WebSocket.prototype.send = function (data, ...others) {
   const [, id, channel] = frame;
   const line = lineOf(this);
   const question = line.asked.get(id);
-  // Once for all parts of a long list.
+  // Set only once, so that all parts of a long list keep their order.
   if (question) question.order ??= question.isFresh ? line : {};
   const order = question?.order ?? line;
   order.inTurn = Promise.all([order.inTurn, wait(delayMs(channel ?? question?.channel))]).then(() =>

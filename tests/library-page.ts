@@ -17,7 +17,10 @@ import { NO_HOOKS, plainLibraryScan } from './recordings-alone';
 
 const S3 = { s3Endpoint: '', s3Region: '', s3Bucket: '', s3AccessKey: '', s3Secret: '' };
 
-/** A real library on disk, for pages that play the main window: they ask it, and load its files, as in the program. */
+/**
+ * Opens a real library on disk for pages that simulate the main window. They send requests to it and load its files
+ * like the program's own pages.
+ */
 export async function openLibrary() {
   const folder = mkdtempSync(join(tmpdir(), 'tavlo-library-page-'));
   const localBucket = join(folder, 'library');
@@ -62,16 +65,16 @@ export async function openLibrary() {
   });
   const requests = {
     ...libraryRequests({ recordings, edits, exports, settings }),
-    // Nobody here changes a summary for a note.
+    // Returns the notes unchanged, because there is no AI here to revise a summary.
     reviseCaptureSummary: (id: string) => recordings.loadAiNotes(id),
   };
   const media = servePlainMedia(folder, localBucket);
   let posts = 0;
 
-  /** To the page that was served last. */
+  /** Sends an event to the page that was served last. */
   let push = (_name: string, ..._values: unknown[]) => {};
 
-  /** Blobs arrive as files, as the bridge hands them over. */
+  /** Turns blobs into files, like the bridge does. */
   function received(value: unknown): unknown {
     if (Array.isArray(value)) return value.map(received);
     const { posted, type } = (value ?? {}) as { posted?: string; type?: string };
@@ -91,7 +94,7 @@ export async function openLibrary() {
       await catalogue.run(sql, Object.values(row) as string[]);
     },
 
-    /** Until the returned function is called. Exports wait for its end. */
+    /** Simulates a capture until the returned function is called. Exports wait for its end. */
     beginCapture() {
       let end = () => {};
       captureEnds = new Promise((resolve) => {
@@ -100,11 +103,11 @@ export async function openLibrary() {
       return end;
     },
 
-    /** To be called before the page loads. */
+    /** Call this before the page loads. */
     async serve(page: Page) {
       push = (name, ...values) => {
         const told = [name, ...values] as [string, ...unknown[]];
-        // A page of a test that is over hears nothing any more.
+        // The page may already be closed, if its test is over.
         page
           .evaluate((news) => (window as unknown as { standIn: StandIn }).standIn.push(...news), told)
           .catch(() => {});
@@ -137,7 +140,7 @@ export async function openLibrary() {
         if (typeof body === 'object' && Symbol.asyncIterator in body)
           for await (const piece of body) pieces.push(piece);
         else pieces.push(Buffer.from(body));
-        // A page that has moved on no longer listens.
+        // A page that has moved on no longer waits for the answer.
         await route
           .fulfill({ status: answer.status, headers: answer.headers, body: Buffer.concat(pieces) })
           .catch(() => {});

@@ -11,18 +11,19 @@ beforeAll(async () => {
 }, 180_000);
 afterAll(() => computers?.close(), 60_000);
 
-test('videos dropped into the library are shown, named, found, encrypted through a crash, played and deleted', async () => {
+test('shows, names, finds, plays and deletes videos that were dropped into the library, and encrypts them despite a crash', async () => {
   const person = { email: 'ann@tavlo.test', password: 'correct horse' };
   await computers.services.addPerson(person);
   const computer = await computers.add('desk');
   const { click, evaluate, until } = computer;
   const folder = join(computer.videos, 'tavlo');
   const film = makeMedia(join(folder, '100% “fun” #1.mp4'), { seconds: 3 });
-  // A recording of ours, as its side file tells; the films of the user stay as they are.
+  // The side file marks this film as a recording by Tavlo. Only such films are encrypted; the user's own ones stay as
+  // they are.
   writeFileSync(join(folder, '100% “fun” #1.json'), '{"id":"fun","video_key":"100% “fun” #1.mp4"}');
   makeMedia(join(folder, 'videos', '日本 %d.webm'), { seconds: 2, streamed: true });
   writeFileSync(join(folder, 'broken.mp4'), 'no video');
-  /** Into the field that has the keyboard, in place of what stands there. */
+  /** Replaces the text in the field that has the focus. */
   const type = (text: string) =>
     until(() =>
       evaluate(`document.activeElement.matches('input') && (document.activeElement.select() ??
@@ -38,7 +39,7 @@ test('videos dropped into the library are shown, named, found, encrypted through
     until(async () => JSON.stringify((await cards()).sort()) === JSON.stringify(expected.sort()));
 
   const profile = join(computer.home, 'data', 'browser');
-  /** What the browser has kept of the media it was given. */
+  /** Returns the files in which the browser has cached media. */
   const keptMedia = () =>
     readdirSync(profile, { withFileTypes: true, recursive: true })
       .filter((one) => one.isFile() && readFileSync(join(one.parentPath, one.name)).includes('/media?'))
@@ -62,7 +63,7 @@ test('videos dropped into the library are shown, named, found, encrypted through
   await type('Holiday');
   await press('Enter');
   await click('Back');
-  // The field can be drawn anew while the library comes back.
+  // Types again if necessary, because the field may be redrawn while the library loads.
   await until(async () => {
     await evaluate(`{
       const field = document.querySelector('[type=search]');
@@ -79,7 +80,7 @@ test('videos dropped into the library are shown, named, found, encrypted through
   await ended;
   const endedAgain = computer.start();
   await showsCards('Holiday with picture', 'broken', '日本 %d with picture');
-  // Nobody need ask for it again.
+  // The encryption continues without another request.
   await until(async () => isEncryptedFile(film));
 
   await click('Holiday');

@@ -1,4 +1,7 @@
-/** Holds the lock of a user-data folder until it is killed. Asked to show itself, it says that it is just ending. */
+/**
+ * Holds the lock of a user-data folder until the process is killed. If another copy asks it to show its window, it
+ * refuses, like a program that is just ending.
+ */
 import { createInstanceLock } from '../platform/linux/instance-lock';
 
 function showAgain() {

@@ -21,15 +21,15 @@ type Look = {
   lang?: string;
   width?: number;
   height?: number;
-  /** The account is new on this computer and gets shown around. */
+  /** Whether the account is new on this computer, so that the introduction is shown. */
   firstSteps?: boolean;
-  /** Further values for the page's address. */
+  /** More query parameters for the page's address. */
   query?: string;
   /** Called before the page loads. */
   prepare?: (page: Page) => Promise<void>;
 };
 
-/** The stand-in for the main process on the page; `ui/preview/stand-in-bridge.ts` says what it can do. */
+/** The stand-in for the main process on the page. `ui/preview/stand-in-bridge.ts` describes what it can do. */
 export type StandIn = {
   answers: Record<string, unknown>;
   requests: [name: string, ...values: unknown[]][];
@@ -39,7 +39,7 @@ export type StandIn = {
 const PAGE = 'preview/page.html';
 
 async function buildPage() {
-  // Vitest's own value would give the slow development build of React.
+  // With Vitest's own value, this would use the slow development build of React.
   vi.stubEnv('NODE_ENV', 'production');
   const built = await build({
     configFile: false,
@@ -53,7 +53,7 @@ async function buildPage() {
   return new Map(outputs.map((file) => [`/${file.fileName}`, file.type === 'chunk' ? file.code : file.source]));
 }
 
-/** The real main window in a real browser, with a stand-in for the program behind it. */
+/** Opens the real main window in a real browser, with a stand-in for the program behind it. */
 export async function openMainWindowPages(browserArgs: string[] = []) {
   const files = await buildPage();
   const browser: Browser = await openBrowser(browserArgs);
@@ -62,7 +62,7 @@ export async function openMainWindowPages(browserArgs: string[] = []) {
     async open(answers: Record<string, unknown> = {}, look: Look = {}) {
       const { theme = 'light', lang = 'en', width = 1180, height = 760, firstSteps = false, query: more = '' } = look;
       const context = await browser.newContext({ viewport: { width, height } });
-      // What moves on it would take its time from the pages of the next tests.
+      // Animations on this page would slow down the pages of the next tests.
       onTestFinished(() => context.close());
       await context.route(`${ADDRESS}/**`, (route) => {
         const path = new URL(route.request().url()).pathname;
@@ -90,8 +90,9 @@ export async function openMainWindowPages(browserArgs: string[] = []) {
 function remoteOf(page: Page) {
   return {
     /**
-     * Sends a subscription's event, as the main process would, and waits until the page has shown what follows from it.
-     * Otherwise a capture that begins and ends at once is none: the page draws only the last of several news.
+     * Sends an event to the page like the main process would, and waits until the page has rendered it. Without
+     * waiting, a capture that begins and ends at once would never appear, because the page only renders the last of
+     * several events.
      */
     push: (name: string, ...values: unknown[]) =>
       page.evaluate(
@@ -101,7 +102,7 @@ function remoteOf(page: Page) {
         },
         [name, values] as const,
       ),
-    /** What the page has asked for under this name, the arguments of each request. */
+    /** Returns the arguments of each request that the page has made with this name. */
     requests: (name: string) =>
       page.evaluate(
         (wanted) =>

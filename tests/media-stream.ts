@@ -1,4 +1,4 @@
-/** For tests: streams and tracks as the interface gets them from a browser. */
+/** Media streams and tracks for tests, like those that the interface gets from a browser. */
 
 type TrackFacts = { kind?: 'audio' | 'video'; deviceId?: string; muted?: boolean };
 
@@ -18,12 +18,12 @@ export class TestTrack extends EventTarget {
 
   getSettings = () => ({ deviceId: this.#deviceId });
 
-  /** Our own stop is not told to anybody, as in a browser. */
+  /** As in a browser, stopping a track causes no event. */
   stop() {
     this.readyState = 'ended';
   }
 
-  /** The device itself ends it. */
+  /** Simulates a device that ends the track itself. */
   end() {
     this.readyState = 'ended';
     this.dispatchEvent(new Event('ended'));
@@ -34,7 +34,7 @@ export class TestTrack extends EventTarget {
     this.dispatchEvent(new Event(muted ? 'mute' : 'unmute'));
   }
 
-  /** For functions that want a real one. */
+  /** For functions that expect a real track. */
   get asTrack() {
     return this as unknown as MediaStreamTrack;
   }

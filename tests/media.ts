@@ -15,15 +15,15 @@ export type SpokenLine = { text: string; voice?: 'slt' | 'rms' | 'awb' | 'kal16'
 
 type Media = {
   seconds?: number;
-  /** Width and height, as in `64x48`. */
+  /** Width and height, like `64x48`. */
   size?: string;
   /** A plain colour instead of the moving test picture. */
   colour?: string;
   picture?: boolean;
   sound?: boolean;
-  /** Synthetic voices instead of the tone, one line after the other. The test model understands them. */
+  /** Spoken by synthetic voices instead of the tone, one line after the other. The test model understands them. */
   spoken?: SpokenLine[];
-  /** WebM as a media recorder writes it: nothing in its header says how long it is. */
+  /** Writes WebM like a media recorder, without the duration in its header. */
   streamed?: boolean;
   /** Further FFmpeg parameters for the output. */
   also?: string[];
@@ -37,7 +37,7 @@ function speech(lines: SpokenLine[]): string {
   return `${voices.join(';')};${lines.map((_, index) => `[line${index}]`).join('')}concat=n=${lines.length}:v=0:a=1`;
 }
 
-/** A small recording from FFmpeg's own test sources; the kind follows the extension. Answers its path. */
+/** Creates a short recording from FFmpeg's test sources, in the format of the file extension. Returns its path. */
 export function makeMedia(path: string, media: Media = {}): string {
   const { seconds = 1, size = '64x48', colour, picture = true, sound = true, streamed = false, also = [] } = media;
   const tone = media.spoken ? speech(media.spoken) : `sine=frequency=440:duration=${seconds}`;
@@ -53,10 +53,10 @@ export function makeMedia(path: string, media: Media = {}): string {
   return path;
 }
 
-/** For `also`: a sound with a hole where nothing was recorded. */
+/** For `also`: leaves out the sound between two times in seconds, as if nothing had been recorded. */
 export const soundWithout = (from: number, to: number) => `aselect='not(between(t,${from},${to}))'`;
 
-/** The colours that one point of the picture has from frame to frame, each as often as it changes. */
+/** Returns the colours of one pixel over the course of the video. A new entry is added whenever the colour changes. */
 export function coloursAt(file: string, [x, y]: readonly [number, number]): string[] {
   const values = ['-vf', `crop=2:2:${x}:${y},format=rgb24`, '-fps_mode', 'passthrough', '-f', 'rawvideo', '-'];
   const pixels = execFileSync('ffmpeg', ['-v', 'fatal', '-i', file, ...values], { maxBuffer: 1e8 });
@@ -68,16 +68,16 @@ export function coloursAt(file: string, [x, y]: readonly [number, number]): stri
   return colours;
 }
 
-/** In decibels: about -3 for the tone that is played, and -91 for silence. */
+/** Returns the mean volume in decibels: about -3 for a tone at full volume, and -91 for silence. */
 export function loudness(file: string, ...range: string[]): number {
   return volumeOf(file, 'volumedetect', range);
 }
 
-/** The same of one tone alone. */
+/** Returns the mean volume of a single tone. */
 export const loudnessOfTone = (file: string, hertz: number, ...range: string[]): number =>
   volumeOf(file, `bandpass=f=${hertz}:width_type=h:w=40,volumedetect`, range);
 
-/** Whether a tone stops for longer than a tenth of a second. */
+/** Whether a tone is interrupted for more than a tenth of a second. */
 export function hasHoles(file: string, hertz: number): boolean {
   const filter = `bandpass=f=${hertz}:width_type=h:w=40,silencedetect=noise=-35dB:duration=0.1`;
   const { stderr } = spawnSync('ffmpeg', ['-i', file, '-af', filter, '-f', 'null', '-'], { encoding: 'utf8' });

@@ -1,6 +1,6 @@
 /**
- * Records a meeting, and has it processed after the last one that a killed run has left, until the process is killed
- * itself. The meeting is reported as `<id>` once its recording and notes are on the disk.
+ * Resumes the processing of meetings that earlier, killed runs have left. Then records a meeting and has it processed,
+ * until the process is killed itself. Prints the meeting's `<id>` once its recording and notes are on disk.
  */
 import { readFileSync } from 'node:fs';
 import { startMeetings } from './meetings';

@@ -37,7 +37,7 @@ beforeAll(async () => {
 
 afterAll(() => computers?.close());
 
-/** Does what the recorder of a meeting does, up to its end. Answers the id. */
+/** Records a meeting like the recorder does, but doesn't stop it. Returns its id. */
 async function record(title: string): Promise<string> {
   const { id } = await pc.evaluate<{ id: string }>(`murri.beginMeetingRecording({ title: '${title}' })`);
   const sound = readFileSync(talk).toString('base64');
@@ -58,7 +58,7 @@ function settled(id: string) {
   }, WRITTEN_WITHIN_MS) as Promise<MeetingView>;
 }
 
-test('a meeting is written down and summarised, and what the user does meanwhile stays', async () => {
+test('transcribes and summarises a meeting, and keeps what the user changes meanwhile', async () => {
   const id = await record('Meeting');
   await pc.evaluate(`murri.setLiveNotes('Ask about the beta.')`);
   const saved = await finish(id);
@@ -88,7 +88,7 @@ test('a meeting is written down and summarised, and what the user does meanwhile
   expect(anew).toMatchObject({ title: 'Our launch', summary: done.summary, notes: 'My own notes.' });
 });
 
-test('killed while it records, and again while it transcribes, the program completes the meeting by itself', async () => {
+test('completes a meeting by itself after the program was killed while recording, and again while transcribing', async () => {
   const id = await record('Weekly');
   const startAgain = async () => {
     pc.kill();

@@ -16,7 +16,7 @@ afterAll(() => here?.close());
 
 const newest = async () => (await pc.evaluate<RecordingView[]>('murri.listRecordings()'))[0];
 
-/** Has voices talk in front of a recording, and answers its notes once its title and tags are written as well. */
+/** Records spoken lines, waits until the notes, the title and the tags are written, and returns the notes. */
 async function notesOf(...spoken: SpokenLine[]) {
   const before = (await newest())?.id;
   await here.recordTalk(spoken);
@@ -28,7 +28,7 @@ async function notesOf(...spoken: SpokenLine[]) {
   return pc.evaluate<string>(`murri.loadAiNotes('${id}')`);
 }
 
-test('what two people agree on is in the notes and the title, written on the own computer', async () => {
+test('writes what two people agree on into the notes and the title, without leaving the computer', async () => {
   pc.start();
   await here.signInAnn();
   await here.speechToolsReady();
@@ -46,11 +46,11 @@ test('what two people agree on is in the notes and the title, written on the own
   expect(notes).toMatch(/^- Send (the )?report — Dana \(due \d{4}-\d\d-\d\d\)$/im);
   const { title = '', tags } = (await newest()) ?? {};
   expect([title, tags]).toEqual([expect.stringMatching(/budget|report|beta/i), expect.arrayContaining(['local'])]);
-  // The page that shows the recording while its notes are written has them, too.
+  // The notes also appear on the page that has shown the recording since before they were written.
   await pc.shows('Dana');
   await pc.shows(title);
 
-  // Where there is nothing that the model could note, the words themselves are better than nothing.
+  // If the model finds nothing to note, the notes contain what was said.
   const quick = await notesOf({ text: 'Hello hello. Good morning.' });
   expect(quick).toMatch(/^- Hello hello. Good morning.$/m);
   expect((await newest())?.title).not.toBe('Recording');
@@ -60,16 +60,16 @@ test('what two people agree on is in the notes and the title, written on the own
 const tasks = () => here.services.calls.filter(({ path }) => path.startsWith('/v1/tasks'));
 const asked = () => tasks().some(({ path }) => path.endsWith('/capture_summary'));
 
-test('what was recorded offline stays private when the user is back online, until they click', async () => {
+test('keeps offline recordings private when the user is back online, until they click', async () => {
   await pc.evaluate('murri.setSettings({ workOffline: false })');
   const id = (await newest())?.id;
   expect(await pc.evaluate(`murri.suggestRecordingTags('${id}')`)).toEqual([]);
-  // Its page is open, and says what the click does.
+  // The recording's page is open, and explains what the click does.
   await pc.shows('recorded in private');
   await pc.photograph('build/photos/private.png');
   expect(tasks()).toEqual([]);
 
-  // Who has changed a word of the quick summary gets one all the same.
+  // The quick summary is replaced even if the user has edited it.
   await pc.click('Edit');
   await pc.until(() =>
     pc.evaluate(`(() => {
@@ -85,7 +85,7 @@ test('what was recorded offline stays private when the user is back online, unti
   expect(await pc.evaluate(`murri.loadAiNotes('${id}')`)).not.toMatch(/Review the transcript|Hm\./);
 });
 
-test('the program is killed while Tavlo AI writes, and the notes are there after the next start', async () => {
+test('writes the notes after a restart if the program was killed while Tavlo AI wrote them', async () => {
   here.services.calls.length = 0;
   const answerAgain = here.services.disturb({ path: '/v1/tasks/capture_summary', silent: true });
   const notes = notesOf({ text: 'The budget is approved.' });

@@ -6,35 +6,38 @@ import { constants, gunzipSync } from 'node:zlib';
 
 type Colour = readonly [red: number, green: number, blue: number];
 
-/** What a recording would be known by: words in small letters that were said or typed, and the colours that were shown. */
+/** What would reveal a recording: spoken or typed words in lower case, and colours that were shown. */
 export type Traces = { words: readonly string[]; colours: Readonly<Record<string, Colour>> };
 
-/** How pictures and films begin, also in the middle of a cache or a database. Of an MP4 it is the second word. */
+/**
+ * How files of pictures and videos begin. They may also be inside a cache or a database. In MP4 files, the mark comes
+ * after the first four bytes.
+ */
 const BEGINNINGS = ['ffd8ff', '89504e470d0a1a0a', '47494638', '52494646', '1a45dfa3'];
 const MP4 = Buffer.from('ftyp');
 const PICTURE_IN_TEXT = /data:(?:image|video)\/[^;,"]+;base64,([A-Za-z0-9+/=]+)/g;
 const ZIPPED = Buffer.from('1f8b08', 'hex');
 
-/** They know many words, and have them from elsewhere. */
+/** Language models contain many words that don't come from recordings. */
 const MODELS = /\/models$/;
 
 const WIDTH = 32;
 const HEIGHT = 20;
-/** A film is less exact about colours than about light. */
+/** Tolerance for colours, which videos store less precisely than brightness. */
 const ALIKE = 60;
 
 function* placesOf(mark: Buffer, bytes: Buffer) {
   for (let at = bytes.indexOf(mark); at >= 0; at = bytes.indexOf(mark, at + 1)) yield at;
 }
 
-/** The content of a file, and what lies packed in it. */
+/** Yields the content of a file, and what is compressed inside it. */
 function* unpacked(bytes: Buffer) {
   yield bytes;
   for (const at of placesOf(ZIPPED, bytes)) {
     try {
       yield gunzipSync(bytes.subarray(at), { finishFlush: constants.Z_SYNC_FLUSH });
     } catch {
-      // It only begins like it.
+      // These bytes only look like the beginning of compressed data.
     }
   }
 }
@@ -47,7 +50,7 @@ function* picturesIn(bytes: Buffer) {
   for (const [, packed = ''] of bytes.toString('latin1').matchAll(PICTURE_IN_TEXT)) yield Buffer.from(packed, 'base64');
 }
 
-/** A small copy of the picture, or of the beginning of the film; empty when it is neither. */
+/** Returns a small copy of the picture, or of the first frames of the video. Returns nothing if it is neither. */
 async function pixelsOf(picture: Buffer): Promise<Buffer> {
   const small = `scale=${WIDTH}:${HEIGHT}:flags=area,format=rgb24`;
   const values = ['-v', 'quiet', '-i', 'pipe:0', '-vf', small, '-frames:v', '3', '-f', 'rawvideo', 'pipe:1'];
@@ -59,7 +62,7 @@ async function pixelsOf(picture: Buffer): Promise<Buffer> {
   );
 }
 
-/** Whether a good part of it has this colour. */
+/** Whether a considerable part of the picture has this colour. */
 function isFullOf(colour: Colour, pixels: Buffer): boolean {
   let alike = 0;
   for (let at = 0; at < pixels.length; at += 3) {
@@ -68,7 +71,10 @@ function isFullOf(colour: Colour, pixels: Buffer): boolean {
   return alike > (WIDTH * HEIGHT) / 10;
 }
 
-/** Where below a folder anybody can read one of the words or see one of the colours, as `file: word`. */
+/**
+ * Finds all places below a folder where anybody could read one of the words or see one of the colours. Returns them as
+ * `file: word`.
+ */
 export async function openOnDisk(folder: string, { words, colours }: Traces): Promise<string[]> {
   const found = new Set<string>();
   for (const entry of readdirSync(folder, { recursive: true, withFileTypes: true })) {
@@ -77,7 +83,7 @@ export async function openOnDisk(folder: string, { words, colours }: Traces): Pr
     const note = (trace: string) => found.add(`${relative(folder, path)}: ${trace}`);
     for (const bytes of unpacked(readFileSync(path))) {
       const text = bytes.toString('latin1').toLowerCase();
-      // The second is how UTF-16 has it.
+      // The second form is how UTF-16 stores the word.
       words.filter((word) => text.includes(word) || text.includes([...word].join('\0'))).forEach(note);
       for (const picture of picturesIn(bytes)) {
         const pixels = await pixelsOf(picture);

@@ -2,7 +2,7 @@ import { type ChildProcess, spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { afterEach } from 'vitest';
 
-/** Only root can play somebody else. */
+/** Only root can start programs as another user. */
 export const isRoot = process.getuid?.() === 0;
 export const NOBODY = 65_534;
 
@@ -11,7 +11,7 @@ afterEach(() => {
   for (const other of others.splice(0)) other.kill();
 });
 
-/** A program of this user of the computer, which runs until the test ends; answers what it says first. */
+/** Runs a script as another user of the computer until the test ends. Returns the first thing that it prints. */
 export async function runAs(uid: number, script: string): Promise<string> {
   const other = spawn(process.execPath, ['-e', script], { uid, cwd: '/', stdio: ['ignore', 'pipe', 'inherit'] });
   others.push(other);

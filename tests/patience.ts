@@ -1,7 +1,7 @@
 /**
- * How long a test waits at least for what is to come. It goes on as soon as that is there: this only ends a test that has
- * failed. On a busy machine the program alone can take half a minute to start.
+ * Tests wait at least this long for an expected result. They continue as soon as it is there, so this limit only ends
+ * tests that have failed. On a busy machine, the program alone can take half a minute to start.
  */
 export const PATIENCE_MS = 45_000;
-/** The same for what the speech tools and the language model of this computer write. */
+/** The same limit for what the local speech tools and language model write. */
 export const WRITTEN_WITHIN_MS = 300_000;

@@ -7,16 +7,16 @@ type Sent = {
   desktopId: string;
   film: Buffer;
   code?: string;
-  /** The code with which the phone was paired, if it isn't being paired now. */
+  /** The code with which the phone was paired earlier, if it isn't being paired now. */
   keyFrom?: string;
   deviceId?: string;
   id?: string;
   change?: (body: Buffer) => Buffer;
-  /** Settles once the rest may follow. */
+  /** Delays the rest of the data until the promise resolves. */
   meanwhile?: () => Promise<void>;
 };
 
-/** Sends a film as a phone does, and answers what it hears; nothing when the connection was dropped. */
+/** Sends a film like a phone does. Returns the answer, or an empty text if the connection was closed. */
 export async function sendFromPhone({ port, desktopId, film, code, keyFrom = code ?? '', ...given }: Sent) {
   const { deviceId = 'pixel', id = 'take_1', change = (body) => body, meanwhile } = given;
   const body = sealPacked(derivePairKey(keyFrom, desktopId), film);

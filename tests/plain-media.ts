@@ -1,7 +1,7 @@
 import { createMediaServer } from '../library/media/serve-media';
 import { createPictures } from '../platform/linux/desktop/pictures';
 
-/** Serves the files of a folder to pages as the program does, for nobody in particular and with nothing encrypted. */
+/** Serves the files of a folder to pages like the program does, but without an account or encryption. */
 export function servePlainMedia(folder: string, library = folder) {
   return createMediaServer({
     folders: () => ({ library, libraryRoot: library, videos: folder, userData: folder }),

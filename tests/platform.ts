@@ -5,7 +5,7 @@ import { build } from 'esbuild';
 import { workIn } from '../core/working-folder';
 import { createPlatform, type PageTraffic } from '../platform';
 
-/** The platform with a page of the test's own as the interface. `DISPLAY` must name a display. */
+/** Starts the platform with a page of the test as its interface. `DISPLAY` must name a display. */
 export async function startTestPlatform({
   html = '<!doctype html><title>Tavlo</title><body>',
   script = '',
@@ -28,7 +28,7 @@ export async function startTestPlatform({
     format: 'iife',
     target: 'chrome120',
   });
-  // What it leaves there for the desktop is for whoever really uses it.
+  // The platform installs a desktop entry, which must not end up in the real user's folder.
   process.env.XDG_DATA_HOME = userDataFolder;
   const platform = createPlatform();
   await platform.start({

@@ -7,13 +7,13 @@ import { Client } from 'pg';
 
 const INSTALLED = '/usr/lib/postgresql';
 
-/** A PostgreSQL server of the test's own, in a temporary folder and reached through a socket there. */
+/** Starts a separate PostgreSQL server for the test. Its data and its socket are in a temporary folder. */
 export async function startPostgres() {
   const [version] = readdirSync(INSTALLED).sort((a, b) => Number(b) - Number(a));
   const programs = join(INSTALLED, String(version), 'bin');
   const folder = mkdtempSync(join(tmpdir(), 'tavlo-postgres-'));
   const data = join(folder, 'data');
-  // The server refuses to run as root.
+  // PostgreSQL refuses to run as root.
   const user = process.getuid?.() === 0 ? accountOf('postgres') : undefined;
   if (user) chownSync(folder, user.uid, user.gid);
 
@@ -50,14 +50,14 @@ export async function startPostgres() {
         }
       }
     },
-    /** The server goes away at once; `start` brings it back with its data. */
+    /** Ends the server at once. `start` brings it back with its data. */
     async kill() {
       if (server.exitCode !== null || server.signalCode !== null) return;
       const gone = new Promise((resolve) => server.once('exit', resolve));
       server.kill('SIGQUIT');
       await gone;
     },
-    /** Until it is told to go on, it takes connections and answers nobody. */
+    /** Suspends the server, or resumes it. While suspended, it accepts connections but never answers. */
     halt(on: boolean) {
       const children = execFileSync('pgrep', ['-P', String(server.pid)], { encoding: 'utf8' });
       const pids = [Number(server.pid), ...children.trim().split('\n').map(Number)];

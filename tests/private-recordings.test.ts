@@ -17,7 +17,7 @@ import { makeMedia } from './media';
 import { startMeetings } from './meetings';
 import { startPostgres } from './postgres';
 
-/** Of what is private, every sentence holds one of these words. */
+/** Every sentence of a private recording contains one of these words. */
 const SECRET = /budget|Dana/i;
 const TALK = '[0:00] Speaker 1: The budget is approved.\n\n[0:05] Speaker 2: Dana will send the report on Friday.';
 
@@ -30,7 +30,7 @@ let services: LocalServices;
 let account: ReturnType<typeof createAccount>;
 let film: Buffer;
 let talk: Buffer;
-/** All that was sent anywhere. */
+/** Everything that was sent to any address. */
 let sent: string[];
 let settings: typeof IN_THE_OPEN;
 let folder: string;
@@ -71,7 +71,7 @@ afterEach(async () => {
   rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
 });
 
-/** Captures, meetings and AI as the program joins them, without a model on this computer. */
+/** Connects captures, meetings and AI like the program does, but without a model on this computer. */
 async function start(postgresUrl = '') {
   let ai: Ai;
   const places = {
@@ -121,13 +121,13 @@ type Program = Awaited<ReturnType<typeof start>>;
 
 const settled = () => vi.waitFor(() => expect(here.recordings.work.news().size).toBe(0), 30_000);
 
-/** As the settings page does. */
+/** Changes the privacy settings like the settings page does. */
 function choose(choice: typeof settings) {
   settings = choice;
   here.store.running.followPrivacy();
 }
 
-// --- How something becomes private --------------------------------------------------------------------------------------
+// --- How something becomes private -----------------------------------------------------------------------------------
 
 const beginFilm = async ({ store, asking }: Program) => {
   const { id } = await store.running.beginRecording(asking());
@@ -157,10 +157,13 @@ async function meeting(duringIt: () => void, about = {}) {
   await here.meetings.whenProcessed();
 }
 
-/** Earlier versions noted nothing. Today's goes on with it, and is still at it when the user works in the open again. */
+/**
+ * Creates a meeting whose processing was interrupted by an update. The earlier version hasn't saved that the meeting is
+ * private. The current version continues the processing, and the user leaves private mode meanwhile.
+ */
 async function cutOffByUpdate() {
   choose(OFFLINE);
-  // So short a meeting could be ready before the program ends.
+  // A meeting this short could be ready before the program ends, so its notes are never finished.
   vi.spyOn(here.ai, 'writeNotes').mockReturnValue(new Promise(() => {}));
   const { id } = await here.ask.beginMeetingRecording({});
   await here.store.running.appendChunk(id, talk);
@@ -177,7 +180,7 @@ async function cutOffByUpdate() {
   await here.meetings.whenProcessed();
 }
 
-/** One with a transcript gets the quick summary, and what is said below that. */
+/** Adds a meeting. If it has a transcript, its summary begins with the quick summary. */
 function addMeeting(id: string, is_private: number | null, transcript: string, summary = '') {
   const { meetings, libraryContext } = here;
   const about = { created_at: '2026-04-01T10:00:00Z', folder_path: join(folder, 'library', 'Meetings', id) };
@@ -186,7 +189,7 @@ function addMeeting(id: string, is_private: number | null, transcript: string, s
   return meetings.createMeeting(libraryContext(), { id, title: id, ...about, is_private, ...texts });
 }
 
-/** A row as an earlier version has left it, with its film. */
+/** Creates a film whose row and side file look as if an earlier version had written them. */
 async function earlier(summary: string) {
   await endFilm(await beginFilm(here));
   const [row] = await here.catalogue.all<{ id: string; video_path: string }>('SELECT id, video_path FROM recordings');
@@ -204,7 +207,7 @@ const ORIGINS: [how: string, record: () => Promise<unknown>][] = [
   ['a screen recording, made while working offline', () => filmWhile(OFFLINE)],
   ['a screen recording, made with Tavlo AI off', () => filmWhile(AI_OFF)],
   [
-    'a screen recording, of which a moment was private',
+    'a screen recording that was private for a moment',
     async () => {
       const id = await beginFilm(here);
       choose(OFFLINE);
@@ -213,7 +216,7 @@ const ORIGINS: [how: string, record: () => Promise<unknown>][] = [
     },
   ],
   [
-    'a screen recording that was cut off by a crash after the switch back',
+    'a screen recording that was cut off by a crash after leaving private mode',
     async () => {
       const id = await beginFilm(here);
       choose(AI_OFF);
@@ -242,11 +245,11 @@ const ORIGINS: [how: string, record: () => Promise<unknown>][] = [
       await meeting(() => {});
     },
   ],
-  ['a meeting, of which the last moment was private', () => meeting(() => choose(AI_OFF))],
-  ['a meeting of an earlier version, which the update cut off', cutOffByUpdate],
+  ['a meeting whose last moment was private', () => meeting(() => choose(AI_OFF))],
+  ['a meeting of an earlier version that was cut off by the update', cutOffByUpdate],
 ];
 
-// --- What happens to it since -------------------------------------------------------------------------------------------
+// --- What happens to it afterwards -----------------------------------------------------------------------------------
 
 async function restart() {
   await here.close();
@@ -263,23 +266,23 @@ async function newComputer() {
 }
 
 const SINCE: [what: string, happen: () => Promise<unknown>][] = [
-  ['the switch is back', async () => choose(IN_THE_OPEN)],
-  ['the program starts anew', restart],
+  ['after leaving private mode', async () => choose(IN_THE_OPEN)],
+  ['after a restart', restart],
   [
-    'somebody else uses the computer in between',
+    'after somebody else has used the computer',
     async () => {
       here.useAccount('bob');
       here.useAccount('ann');
     },
   ],
-  ['the library comes to a new computer, without its catalogue', newComputer],
+  ['on a new computer, without the catalogue', newComputer],
 ];
 
-// --- All ways to the hosted AI ------------------------------------------------------------------------------------------
+// --- All requests to the hosted AI -----------------------------------------------------------------------------------
 
 async function askForRecording(id: string) {
   const { recordings, ai, topics, libraryContext } = here;
-  // It is written down, once more where that was lost.
+  // Adds the transcript, or restores it if it was lost.
   await recordings.changeRecording(libraryContext(), id, () => ({ transcript: TALK }));
   ai.summariseRecording(id);
   await settled();
@@ -287,7 +290,7 @@ async function askForRecording(id: string) {
   await ai.requests.reviseCaptureSummary(id, 'Omar will call.');
   const row = await recordings.storedRow(id);
   if (row) await topics.classifyAndStore(row, { withModel: true });
-  // The user's own tags would go along with those of other recordings.
+  // Tags that the user has set would be sent along with requests about other recordings.
   await recordings.updateRecording(id, { tags: ['Budget'] });
 }
 
@@ -298,7 +301,7 @@ async function askForMeeting(id: string) {
   await requests.updateMeeting(id, { tags: ['Budget'] });
 }
 
-/** And something recorded in the open, which the service does hear of. */
+/** Also uses a recording that isn't private, to check that requests do reach the service. */
 async function askForAnother() {
   const { recordings, ai, libraryContext } = here;
   const id = `fence-${sent.length}`;
@@ -308,7 +311,7 @@ async function askForAnother() {
   await recordings.suggestRecordingTags(id);
 }
 
-test.each(ORIGINS)('nothing of %s is ever sent by itself', async (_how, record) => {
+test.each(ORIGINS)('sends nothing by itself of %s', async (_how, record) => {
   await record();
   for (const [what, happen] of SINCE) {
     await happen();
@@ -334,8 +337,8 @@ test.each(ORIGINS)('nothing of %s is ever sent by itself', async (_how, record) 
 
 test.each([
   ['', ''],
-  [', also in the place of their own words', 'I was there. '],
-])('the user’s click sends it%s, and from then on it is like any other', async (_, added) => {
+  [', even after editing the quick summary', 'I was there. '],
+])('sends a private recording when the user clicks%s, and treats it like any other from then on', async (_, added) => {
   await filmWhile(OFFLINE);
   const [{ id = '' } = {}] = await here.recordings.listRecordings();
   await askForRecording(id);
@@ -357,10 +360,10 @@ test.each([
 });
 
 test.each([
-  ['for which a page was only opened in private', OFFLINE, null, false],
-  ['whose notes were opened in private and written in the open', OFFLINE, IN_THE_OPEN, false],
-  ['whose notes were opened in the open and written in private', IN_THE_OPEN, OFFLINE, true],
-])('a meeting recorded in the open, %s', async (_how, opened, written, isPrivate) => {
+  ['whose page was only opened in private mode', OFFLINE, null, false],
+  ['whose notes were opened in private mode, but written after leaving it', OFFLINE, IN_THE_OPEN, false],
+  ['whose notes were written in private mode', IN_THE_OPEN, OFFLINE, true],
+])('decides by the notes whether a meeting is private: one %s', async (_how, opened, written, isPrivate) => {
   const event = { calendarEventId: 'weekly' };
   choose(opened);
   const { id } = await here.ask.createMeetingNotes(event);
@@ -375,7 +378,7 @@ test.each([
   expect(SECRET.test(sent.join())).toBe(!isPrivate);
 });
 
-test('questions leave private meetings at home and say so, unless they are the ones to send', async () => {
+test('leaves private meetings out of questions and says so, until the user has them sent', async () => {
   const { meetings, ai } = here;
   await addMeeting('open', 0, 'Omar: I will paint the fence on Friday.');
   await addMeeting('secret', 1, TALK);
@@ -396,7 +399,7 @@ test('questions leave private meetings at home and say so, unless they are the o
   expect((await ai.requests.meetingAsk(question)).leftOut).toBeUndefined();
 });
 
-test('a question never takes along the tasks of a private meeting whose notes had no more room', async () => {
+test('never sends the tasks of a private meeting with a question, even if its notes had no more room', async () => {
   const notes = (text: string, task: string) => `## Summary\n\n${text.repeat(120)}\n\n## Action items\n\n- ${task}`;
   for (const id of 'abcdefg') await addMeeting(id, 0, '', notes('The fence, Friday. ', 'Omar: Paint'));
   await addMeeting('secret', 1, '', notes('Friday. And so on, and so on. ', 'Dana: Cut the budget'));
@@ -406,7 +409,7 @@ test('a question never takes along the tasks of a private meeting whose notes ha
   expect(leftOut).toBe(true);
 });
 
-test('other computers with the same catalogue keep to it', async () => {
+test('keeps recordings private on other computers with the same catalogue', async () => {
   const server = await startPostgres();
   onTestFinished(server.remove);
   const address = await server.newDatabase('shared');

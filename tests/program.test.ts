@@ -13,13 +13,13 @@ beforeAll(async () => {
 });
 afterAll(() => computers?.close());
 
-test('however the program ends, it first keeps what is typed and the sign-in that is being renewed', async () => {
+test('saves typed text and a sign-in that is being renewed, however the program ends', async () => {
   const person = { email: 'bo@tavlo.test', password: 'correct horse' };
   const { services } = computers;
   await services.addPerson(person);
   const program = await computers.add('second');
   const { click, evaluate, shows, until } = program;
-  // Its export takes a while.
+  // Long enough for its export to take a while.
   makeMedia(join(program.videos, 'tavlo', 'film.mp4'), { seconds: 300, size: '1280x720', colour: 'navy' });
   writeFileSync(join(program.videos, 'tavlo', 'film.json'), '{"id":"film","video_key":"film.mp4"}');
   let ended = program.start();
@@ -27,7 +27,10 @@ test('however the program ends, it first keeps what is typed and the sign-in tha
   await program.signIn(person.email, person.password);
   let title = 'film';
 
-  /** The service takes the token no longer, so that the program asks for another one first. */
+  /**
+   * Makes the service reject the current token once, so that the program must renew the sign-in before it gets an
+   * answer.
+   */
   const askWithNewSignIn = (delayMs = 0) => {
     services.disturb({ service: 'accountApi', path: '/growth/referral', status: 401, answer: {}, times: 1 });
     services.disturb({ service: 'accountApi', path: '/auth/refresh', delayMs, times: 1 });
@@ -62,16 +65,16 @@ test('however the program ends, it first keeps what is typed and the sign-in tha
     await until(async () => renewals() > before);
     if (request) void evaluate(request).catch(() => {});
     else program.kill('SIGTERM');
-    // Started again at once, it waits for its turn.
+    // The next copy is started at once, and waits until this one has ended.
     const next = program.start();
     await ended;
     ended = next;
     await shows(title);
     await isNoted(`Noted before ${way}`);
-    // The old one works only once.
+    // A refresh token only works once, so this fails if the program has lost the renewed one.
     expect(await askWithNewSignIn()).toMatchObject({ code: expect.any(String) });
   }
-  // As with nohup, it has no terminal whose end would be its own.
+  // As with `nohup`, the program must outlive its terminal.
   program.kill('SIGHUP');
   await click(title);
   await typeNote('Noted on the way out');
@@ -86,12 +89,12 @@ test('however the program ends, it first keeps what is typed and the sign-in tha
   await program.photograph('build/photos/quit-during-export.png');
   await click('Keep running');
   await shows('Exporting 0:');
-  // When the computer shuts down, nobody is there to be asked.
+  // When the computer shuts down, the program must not wait for an answer.
   program.kill('SIGTERM');
   expect(await ended).toBe(0);
 });
 
-test('a new user signs up in the browser, comes back offline, and finds everything as it was', async () => {
+test('signs up a new user in the browser, and shows everything unchanged after an offline restart', async () => {
   const program = await computers.add('first', { disk: 'slow' });
   const first = program.start();
   await program.sees('Create account');
@@ -111,7 +114,7 @@ test('a new user signs up in the browser, comes back offline, and finds everythi
     program.evaluate('murri.onDeviceStatus().then(({ installedId }) => installedId === "fast")'),
   );
 
-  // Closing hides, a second launch brings the window back, and the second copy is gone without a word.
+  // Closing the window hides it, and starting a second copy brings it back. The second copy ends silently.
   const desktop = createBus(program.session.socket);
   const { shown } = await startNotifications(desktop);
   await program.evaluate('window.heard = []; murri.onOutOfSight((how) => heard.push(how)); 0');
@@ -133,7 +136,7 @@ test('a new user signs up in the browser, comes back offline, and finds everythi
   expect(await first).toBe(0);
   await computers.services.close();
 
-  // Without the account service the saved session still opens the program.
+  // Without the account service, the saved session must still open the program.
   program.start();
   await program.until(() => program.evaluate('murri.accountStatus().then((account) => account.unlocked)'));
   expect(await program.evaluate('murri.getSettings()')).toMatchObject({ darkMode: true, quality: 'sharp' });

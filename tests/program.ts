@@ -13,21 +13,24 @@ import { languageSetting } from './sound-server';
 const root = dirname(__dirname);
 const preload = (name: string) => ['--import', join(__dirname, name)];
 
-/** The computer that a program runs on: what people have, and tests don't unless they say so. The rest are variables. */
+/**
+ * The computer on which a program runs. Only what differs from the usual test computer needs to be set. All other
+ * properties are environment variables.
+ */
 export type Computer = {
   disk?: 'slow';
-  /** The language of its system. Tests name all texts in English, and the helpers look them up. */
+  /** The language of the system. Tests name all texts in English, and the helpers look up the translations. */
   language?: LocaleCode;
   [variable: Uppercase<string>]: string;
 };
 
-/** As a login in this language sets it. */
+/** Returns the environment variables that a login in this language sets. */
 function variablesFor(language: LocaleCode) {
   const { region } = new Intl.Locale(language).maximize();
   return { LC_ALL: undefined, LANG: `${language}_${region}.UTF-8`, LANGUAGE: languageSetting(language) };
 }
 
-/** The built program with data of its own, started and looked at as a test needs it. */
+/** Runs the built program with its own data, and lets tests control it and look at its windows. */
 export function programIn(
   { disk, language = 'en', ...environment }: Computer,
   folder = mkdtempSync(join(tmpdir(), 'tavlo-program-')),
@@ -40,22 +43,22 @@ export function programIn(
 
   function ask(view: string, question: Pick<TestQuestion, 'ask' | 'expression'>): Promise<unknown> {
     const id = ++lastId;
-    // Made here, it says what the test was at.
+    // Created here, so that its stack trace leads to the test.
     const failure = new Error();
     return new Promise((resolve, reject) => {
       if (!child?.connected) return reject(new Error(`The program is not running.\n${output}`));
       waiting.set(id, ({ value, error }) =>
         error === undefined ? resolve(value) : reject(Object.assign(failure, { message: error })),
       );
-      // A program that is just ending takes nothing any more.
+      // A program that is just ending accepts no more messages.
       child.send({ id, view, ...question }, (error) => error && reject(error));
     });
   }
 
-  /** The first control whose text or label says this, as a page finds it. */
+  /** Returns an expression that finds the first control whose text or label begins like this. */
   async function control(text: string) {
     const texts = await inLanguage(language, text);
-    // Else a window that speaks English in all languages would be right.
+    // Otherwise, a window that is always in English would pass the test.
     if (!texts.length) throw new Error(`"${text}" stands in no table, so no window can say it in "${language}".`);
     return `[...document.querySelectorAll('button, a, [role=button], [role=menuitem], label')]
       .find((item) => !item.disabled && ${JSON.stringify(texts)}
@@ -78,7 +81,7 @@ export function programIn(
           TAVLO_USER_DATA: join(folder, 'data'),
           HOME: folder,
           TAVLO_E2E: '1',
-          // The real models would come from the network.
+          // The real models would have to be downloaded.
           TAVLO_TEST_MODELS: '1',
           ...(language !== 'en' && variablesFor(language)),
           ...environment,
@@ -97,19 +100,19 @@ export function programIn(
         asked.get(answer.id)?.(answer);
         asked.delete(answer.id);
       });
-      // Nobody answers any more what was asked just before.
+      // The program no longer answers requests that were sent just before.
       started.on('disconnect', () => {
         for (const answer of asked.values()) answer({ error: 'The program has ended.' });
       });
       return new Promise<number | null>((resolve) => started.on('exit', (code) => resolve(code)));
     },
 
-    /** From now on nobody reads what it writes, as when its terminal is closed. */
+    /** Stops reading the program's output, as when its terminal is closed. */
     stopReading() {
       for (const stream of [child?.stdout, child?.stderr]) stream?.destroy();
     },
 
-    /** Launches the program once more with the same data, as a second click on its icon does. */
+    /** Starts the program once more with the same data, like a second click on its icon. */
     startSecondCopy: () => programIn({ language, ...environment }, folder, user).start(),
 
     evaluate: <Value>(expression: string, view = 'main') =>
@@ -121,7 +124,10 @@ export function programIn(
       writeFileSync(path, Buffer.from((await ask(view, { ask: 'picture' })) as string, 'base64'));
     },
 
-    /** Tries again until it answers something true; the last failure tells why it never did. */
+    /**
+     * Repeats `look` until it returns a truthy value. If it never does, throws its last error, or tells what the window
+     * shows.
+     */
     async until<Value>(look: () => Promise<Value>, limitMs = 0, wanted = String(look)): Promise<Value> {
       const end = Date.now() + Math.max(limitMs, PATIENCE_MS);
       for (;;) {
@@ -135,7 +141,7 @@ export function programIn(
       }
     },
 
-    /** Clicks the first control whose text or label says this, as soon as it takes a click. */
+    /** Clicks the first control whose text or label begins like this, as soon as it is enabled. */
     async click(text: string, view = 'main') {
       const click = `(() => { const item = ${await control(text)}; item?.click(); return !!item; })()`;
       await program.until(
@@ -145,7 +151,7 @@ export function programIn(
       );
     },
 
-    /** Where on the screen such a control ought to be, in pixels. */
+    /** Returns where on the screen this control should be, in pixels. */
     async placeOf(text: string, view = 'main') {
       const place = `(() => {
         const item = ${await control(text)};

@@ -1,6 +1,6 @@
 /**
- * Recovers what the killed runs before it have left, then records one capture after another, until the process is killed
- * itself. A capture is reported as `<id>` once enough of it is on the disk to be played.
+ * Recovers what earlier, killed runs have left, then records one capture after another until the process is killed
+ * itself. Prints the `<id>` of a capture once enough of it is on disk to be played.
  */
 import { readFileSync } from 'node:fs';
 import { setTimeout as wait } from 'node:timers/promises';
@@ -27,7 +27,7 @@ async function record() {
     const { id } = await running.beginRecording(asking(), { width: 64, height: 48 });
     for (let piece = 0; piece < PIECES; piece += 1) {
       await running.appendChunk(id, video.subarray(piece * size, (piece + 1) * size));
-      // Every other capture leaves nothing but its video to tell how long it is.
+      // Every other capture saves no timing, so that its length must be read from the video.
       if (round % 2 === 0) running.persistLiveTiming({ liveMs: (piece + 1) * 500, event: 'status' });
       if (piece === 1) process.stdout.write(`${id}\n`);
       await wait(5);

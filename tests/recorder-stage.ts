@@ -14,15 +14,15 @@ import { startSoundServer } from './sound-server';
 export const STAGE = { width: 1280, height: 720 };
 
 type Stage = {
-  /** What runs in the recorder's page. Its imports are looked up in `ui/recorder`. */
+  /** The script of the recorder's page. Its imports are resolved from `ui/recorder`. */
   script: string;
-  /** The main process's side. */
+  /** How the main process answers requests of the page. */
   requests: Record<string, (...values: never[]) => unknown>;
 };
 
 /**
- * A recorder's page with a real screen, on which there is a blue page that hums, and with speakers that play to nobody and
- * a microphone that hears a tone.
+ * Opens a recorder's page together with what it can record: a real screen with a blue page that plays a tone, silent
+ * speakers, and a microphone that hears another tone.
  */
 export async function openRecorderStage({ script, requests }: Stage) {
   const folder = mkdtempSync(join(tmpdir(), 'tavlo-recorder-'));
@@ -88,22 +88,22 @@ export async function openRecorderStage({ script, requests }: Stage) {
     scene,
     colourAt: display.colourAt,
     platform: app.platform,
-    /** What the recorder has told of itself since it was opened. */
+    /** The statuses that the recorder has sent since it was opened. */
     statuses,
     logged,
     /** The pictures for the bubble that shows the user's face on the screen. */
     faces,
-    /** The pictures for the main window. */
+    /** The pictures of the preview in the main window. */
     mirrored,
     endSoundServer,
-    /** It takes requests and doesn't answer. */
+    /** The sound server still accepts requests, but no longer answers. */
     hangSoundServer: (hangs: boolean) => soundServer.kill(hangs ? 'SIGSTOP' : 'SIGCONT'),
-    /** Another one takes the place of the one that runs. */
+    /** Replaces the running sound server with a new one. */
     async restartSoundServer() {
       await endSoundServer();
       soundServer = startSoundServer(devices);
     },
-    /** The page on the screen plays a tone of 1000 Hz. */
+    /** Makes the page on the screen play a tone of 1000 Hz. */
     hum,
 
     async sourceNamed(title = '') {
@@ -128,7 +128,7 @@ export async function openRecorderStage({ script, requests }: Stage) {
         captureSource,
       });
     },
-    /** From now on every picture takes this recorder a second, as on an old computer. */
+    /** Makes each picture take this recorder a second from now on, as on an old computer. */
     takesPicturesSlowly: (recorder: PlatformWindow) =>
       recorder.evaluate(`{
         const { convertToBlob } = OffscreenCanvas.prototype;

@@ -1,4 +1,4 @@
-/** Runs a program that stays, and is killed beside it. */
+/** Starts a program that keeps running, for a test that kills this process. */
 import { startProgram } from '../core/run-program';
 
 console.log(startProgram('sleep', ['60']).pid);

@@ -1,7 +1,7 @@
 import { createCipheriv, createDecipheriv, createHash } from 'node:crypto';
 import type { SecureStorage } from '../platform';
 
-/** For tests: secure storage whose key comes from a keyring's name; null is a computer without a keyring. */
+/** Secure storage for tests. Its key is derived from the name of a keyring; null simulates a computer without one. */
 export function standInStorage(keyring: string | null): SecureStorage {
   const key = createHash('sha256').update(`${keyring}`).digest();
   const nonce = Buffer.alloc(12);

@@ -1,9 +1,9 @@
-/** Starts crash reports as the program does, leaves a secret word wherever one could be, and crashes. */
+/** Starts crash reports like the program does, puts a secret word wherever one could be, and crashes. */
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { reportError, startCrashReports } from '../app/crash-reports';
 
-// Reports quote the source, so the word must not stand in it.
+// Reports quote the source code, so the word must not be part of it.
 const [secret = ''] = process.argv.slice(2);
 
 async function crash() {
@@ -24,7 +24,7 @@ async function crash() {
 }
 
 crash().catch((error) => {
-  // Outside every promise, where nothing catches it.
+  // Throws outside of all promises, where nothing catches the error.
   setTimeout(() => {
     throw error;
   });

@@ -13,7 +13,7 @@ beforeAll(async () => {
 }, 180_000);
 afterAll(() => computers?.close(), 60_000);
 
-/** On Slack's page, which the program has opened. */
+/** Allows the connection on Slack's page, which the program has opened. */
 async function allowSlack({ addressOpened }: Pick<Awaited<ReturnType<typeof computers.add>>, 'addressOpened'>) {
   const { page } = computers;
   await page.goto(await addressOpened());
@@ -23,7 +23,7 @@ async function allowSlack({ addressOpened }: Pick<Awaited<ReturnType<typeof comp
   await page.getByRole('heading', { name: "You're connected" }).waitFor();
 }
 
-test('Slack is connected in the settings, somebody there gets a recording, and it shows with whom it was shared', async () => {
+test('connects Slack in the settings, sends a recording to somebody there, and shows with whom it was shared', async () => {
   const person = { email: 'ann@tavlo.test', password: 'correct horse' };
   const { services } = computers;
   await services.addPerson(person);
@@ -53,7 +53,7 @@ test('Slack is connected in the settings, somebody there gets a recording, and i
   await click('Settings');
   await shows('Connected as ann');
   await computer.photograph('build/photos/slack-connected.png');
-  // Anyone who adds it in order to share goes on with that.
+  // A user who adds Slack while sharing a recording can then continue sharing it.
   await evaluate('murri.slackDisconnect()');
   await click('Captures');
   await click('Share');
@@ -92,7 +92,7 @@ test('Slack is connected in the settings, somebody there gets a recording, and i
   const [name = ''] = await saveAsFile();
   expect(readFileSync(join(computer.videos, name)).equals(plain)).toBe(true);
   expect(await saveAsFile()).toEqual([name]);
-  // Another file of that name stays.
+  // If another file has this name, it must not be replaced.
   writeFileSync(join(computer.videos, name), 'mine');
   expect(await saveAsFile()).toHaveLength(2);
   expect(readFileSync(join(computer.videos, name), 'utf8')).toBe('mine');
@@ -102,7 +102,7 @@ test('Slack is connected in the settings, somebody there gets a recording, and i
     .map((entry) => readFileSync(join(entry.parentPath, entry.name), 'latin1'));
   expect([...stored, computer.output()].filter((text) => text.includes('xoxp-'))).toEqual([]);
 
-  // WhatsApp may run in a browser that sees no hidden folder.
+  // The copy for WhatsApp is in a visible folder, because some browsers can't read hidden ones.
   const downloads = join(computer.home, 'Downloads');
   const copies = () => readdirSync(downloads, { recursive: true }).filter((name) => /\.mp4$/.test(String(name)));
   expect(copies()).toHaveLength(1);
@@ -110,7 +110,7 @@ test('Slack is connected in the settings, somebody there gets a recording, and i
   await until(async () => copies().length === 0);
 }, 300_000);
 
-test('the first steps end with a recording; its link opens elsewhere and ends with it; the phone brings another', async () => {
+test('ends the introduction with a first recording, shares it by a link until it is deleted, and receives a film from a phone', async () => {
   const { page, services } = computers;
   await services.addPerson({ email: 'bo@tavlo.test', password: 'correct horse' });
   const computer = await computers.add('laptop', { language: 'ar', TAVLO_SLACK_PORT: String(await freePort()) });
@@ -122,7 +122,7 @@ test('the first steps end with a recording; its link opens elsewhere and ends wi
   await shows('Allow recording');
   await click('Continue');
   await shows('Connect your tools');
-  // Slack is the first of them.
+  // Slack is the first tool on the page.
   await click('Connect');
   await allowSlack(computer);
   await shows('Connected');
@@ -169,6 +169,6 @@ test('the first steps end with a recording; its link opens elsewhere and ends wi
   expect((await page.goto(address))?.ok()).toBe(false);
   computer.kill('SIGTERM');
   await ended;
-  // No copy of a recording in plain form outlives the program.
+  // Unencrypted copies of recordings must be deleted when the program ends.
   expect(readdirSync(join(computer.home, 'data', 'work'))).toEqual([]);
 }, 300_000);

@@ -1,4 +1,4 @@
-/** A certificate of nobody, good for a hundred years. */
+/** A self-signed certificate, valid for a hundred years. */
 export const SIGNED_BY_ITSELF = {
   key: `-----BEGIN PRIVATE KEY-----
 MIGHAgEAMBMGByqGSM49AgEGCCqGSM49AwEHBG0wawIBAQQgerYbieNsMDfgqqV4

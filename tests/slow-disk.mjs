@@ -1,14 +1,14 @@
 /**
- * Loaded into the program where a test gives its computer a slow disk (`tests/program.ts`): while it starts, it hears three
- * seconds late what becomes of the windows on the screen. A program that waits for its disk stands still so long, and the
- * window manager has long dealt with a window when Tavlo comes to it.
+ * Loaded into the program if a test gives its computer a slow disk (see `tests/program.ts`). While the program starts,
+ * it learns three seconds late what happens to windows on the screen. A program that waits for its disk is blocked for
+ * that long, and meanwhile the window manager has already dealt with its windows.
  */
 import net from 'node:net';
 import { setTimeout as wait } from 'node:timers/promises';
 
 const LATE_MS = 3_000;
 const STARTS_FOR_SECONDS = 20;
-/** What the X server sends begins with a 0 for an error and a 1 for an answer. */
+/** Messages from the X server begin with 0 for an error, 1 for an answer, and higher numbers for events. */
 const FIRST_EVENT = 2;
 
 const { createConnection } = net;

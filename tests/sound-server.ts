@@ -2,7 +2,7 @@ import { spawn } from 'node:child_process';
 import { existsSync, readdirSync } from 'node:fs';
 import { join } from 'node:path';
 
-/** Where `npm test` has unpacked what the system hasn't installed. */
+/** The folder into which `npm test` unpacks sound servers that the system hasn't installed. */
 const unpacked = join(process.cwd(), 'vendor', 'sound-servers');
 
 function pulseAudio(): { program: string; values: string[]; environment: NodeJS.ProcessEnv } {
@@ -18,25 +18,25 @@ function pulseAudio(): { program: string; values: string[]; environment: NodeJS.
   };
 }
 
-/** A sound server of the test's own, with these devices and no others, where the environment says that it is. */
+/** Starts a separate sound server for the test, with these devices only. `environment` determines where it listens. */
 export function startSoundServer(modules: string[], environment: NodeJS.ProcessEnv = process.env) {
   const server = pulseAudio();
   const loaded = [...modules, 'module-native-protocol-unix'].flatMap((module) => ['--load', module]);
   return spawn(server.program, [...server.values, '-n', '--daemonize=no', '--exit-idle-time=-1', ...loaded], {
-    // On a bus on which there is another server it would end.
+    // The server would end if there was another one on its bus.
     env: { ...environment, ...server.environment, DBUS_SESSION_BUS_ADDRESS: 'disabled:' },
     stdio: 'ignore',
   });
 }
 
 /**
- * What desktops in this language have in `LANGUAGE`, for which glibc looks below `/usr/share/locale`. What `pactl` says in
- * it can have been unpacked here.
+ * Returns the `LANGUAGE` of desktops in this language. glibc looks for it below `/usr/share/locale`. The relative path
+ * leads from there to the translations of `pactl` that may have been unpacked here.
  */
 export const languageSetting = (language: string) =>
   `${language}:../../..${join(unpacked, 'pulseaudio', 'usr', 'share', 'locale', language)}`;
 
-/** What PipeWire is started with to answer as PulseAudio does. */
+/** Returns the configuration with which PipeWire behaves like PulseAudio. */
 export function pipeWirePulse(): string {
   const settings = join('usr', 'share', 'pipewire', 'pipewire-pulse.conf');
   const beside = join(unpacked, 'pipewire-pulse', settings);

@@ -7,7 +7,7 @@ import { createWhisperRuntime } from '../speech/tools/whisper-runtime';
 import { createTranscriber } from '../speech/transcribe';
 import { createDiarize } from '../speech/voices/diarize';
 
-/** The real speech tools with the model for tests, whose files lie in a folder of their own. */
+/** Returns the real speech tools with the small model for tests. Their files are in a separate folder. */
 export function speechToolsIn(userData: string) {
   const places = { userData, resourcesPath: userData };
   const whisper = createWhisper({ ...places, vendor: join(checkoutFolder, 'vendor', 'whisper'), useTestModel: true });

@@ -27,9 +27,9 @@ afterAll(async () => {
   await removeFolder(home);
 });
 
-/** As `npm start` does. */
+/** Starts the program like `npm start` does. */
 function start({ lingersMs = 0 } = {}) {
-  // Busy computers take their time to clear away a program that has ended.
+  // Simulates a busy computer, which takes some time to remove a process that has ended.
   const linger = `process.on('exit', () => process.send && Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, ${lingersMs}))`;
   const script = spawn(process.execPath, ['tools/start.mjs'], {
     env: {
@@ -48,21 +48,22 @@ function start({ lingersMs = 0 } = {}) {
   return script;
 }
 
-/** Whether the program of this script is up, and the account service that it knows answers. */
+/** Whether the program that this script has started is ready, and its account service answers. */
 async function hasServices({ pid }: ChildProcess) {
   const program = execFileSync('pgrep', ['-x', 'Tavlo', '-P', String(pid)], { encoding: 'utf8' }).trim();
-  // Only who has the lock starts a browser.
+  // Only the program that holds the lock starts a browser.
   execFileSync('pgrep', ['-P', program]);
   const address = /ADMIN_API_URL=([^\0]+)/.exec(readFileSync(`/proc/${program}/environ`, 'utf8'))?.[1];
-  // Before it has come that far, an interrupt just kills it. Node itself catches that one, but no SIGHUP.
+  // Until the program has installed its signal handlers, an interrupt would kill it without cleanup. This checks the
+  // handler for SIGHUP, because Node always catches SIGINT itself.
   const caught = /SigCgt:\t(\w+)/.exec(readFileSync(`/proc/${program}/status`, 'utf8'))?.[1];
   const endsInOrder = (Number.parseInt(caught?.slice(-1) ?? '', 16) & 1) !== 0;
   return endsInOrder && (await fetch(`${address}/local-services`)).ok;
 }
 const isUp = (script: ChildProcess) => eventually(() => hasServices(script).catch(() => false), 30_000);
 
-test('started again while it is ending, the program comes back with services that stay', async () => {
-  // From when the first copy still answers to when only its services are left.
+test('starts again while the previous copy is still ending, with services that keep running', async () => {
+  // Starts again early, while the first copy still answers, and late, when only its services are left.
   for (const [pauseMs, lingersMs] of [
     [0, 0],
     [300, 3_000],
@@ -80,7 +81,7 @@ test('started again while it is ending, the program comes back with services tha
   }
 });
 
-test('of two that prepare the checkout at once, the second waits until the first has ended', async () => {
+test('lets only one process prepare the checkout, and makes the second one wait until the first has ended', async () => {
   const prepare = `import { takeTurn } from './tools/running.mjs';
     takeTurn();
     console.log('at work');

@@ -2,9 +2,9 @@ import { chmodSync, mkdirSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 
 /**
- * Puts a program in the place of the stream transcriber. It understands no speech: `behaviour` is a piece of JavaScript
- * that says what it hears. `say` writes one record; `heard` calls back with each piece of audio, and the seconds of it
- * that came so far.
+ * Replaces the stream transcriber with a program that understands no speech. Instead, the JavaScript code in
+ * `behaviour` decides what it reports. There, `say` writes one record, and `heard` calls back with each piece of audio
+ * and the total seconds of audio so far.
  */
 export function placeStreamTranscriber(userData: string, behaviour: string): void {
   const path = join(userData, 'whisper', 'bin', 'tavlo-transcribe-stream');

@@ -22,7 +22,7 @@ const speechTools = () => {
   return processes.filter((line) => line.startsWith(join(pc.home, 'data')) && line.includes('Tavlo-Transcribe'));
 };
 
-test('two people speak in front of a recording, and can be read, also after the program was killed over it', async () => {
+test('transcribes two speakers of a recording, even if the program was killed meanwhile', async () => {
   const first = pc.start();
   await here.signInAnn();
   await here.speechToolsReady();
@@ -61,7 +61,7 @@ test('two people speak in front of a recording, and can be read, also after the 
   expect(await pc.evaluate(`murri.loadTranscript('${id}')`)).toContain('Dana will send the report on Friday.');
 });
 
-test('without headphones, nobody speaks under the name of another one', async () => {
+test('names the speakers of a call correctly if the user wears no headphones', async () => {
   await here.recordCall([
     { text: 'The budget is approved.', voice: 'rms' },
     { text: 'Dana will send the report on Friday.', isUser: true },
@@ -71,7 +71,7 @@ test('without headphones, nobody speaks under the name of another one', async ()
     const [recording, former] = await pc.evaluate<RecordingView[]>('murri.listRecordings()');
     return former && recording?.has_transcript && pc.evaluate<string>(`murri.loadTranscript('${recording.id}')`);
   }, WRITTEN_WITHIN_MS);
-  // Not the words: on a busy computer, the sound has gaps.
+  // Only compares the speakers, because on a busy computer the sound has gaps, which change the words.
   const speakers = String(transcript)
     .split('\n\n')
     .map((said) => said.match(/^\[[\d:]+\] (.+?): /)?.[1]);

@@ -9,7 +9,7 @@ import { startTestPlatform } from './platform';
 import { openWaylandDesktop, type WaylandDesktop } from './wayland-desktop';
 
 const ON_THE_LINE = [500, 250] as const;
-/** With more or less of what lies around it. */
+/** Matches the blue of a line, mixed with any amount of the colour around it. */
 const BLUE = /f$/;
 const ANN = { email: 'ann@tavlo.test', password: 'correct horse' };
 
@@ -25,7 +25,7 @@ afterAll(async () => {
   await desktop?.close();
 });
 
-test('a see-through page that the window manager had hidden comes back whole, not as small as its window', async () => {
+test('restores a transparent page to its full size after the window manager has hidden it', async () => {
   for (const [name, value] of Object.entries(desktop.environment)) vi.stubEnv(name, value);
   const { platform, stop } = await startTestPlatform({
     html: '<!doctype html><body><div style="position: fixed; width: 50px; height: 60px; background: red">',
@@ -49,7 +49,7 @@ test('a see-through page that the window manager had hidden comes back whole, no
   }
 });
 
-test('on a Wayland desktop an ordinary user is asked for a screen first, draws over Wayland programs and records them', async () => {
+test('on Wayland, asks an ordinary user for a screen, then records Wayland programs and what is drawn over them', async () => {
   const scene = ['-v', 'quiet', '-fs', '-exitonmousedown', '-f', 'lavfi', 'color=red:size=1280x800'];
   const player = desktop.start('env', ['SDL_VIDEODRIVER=wayland', 'ffplay', ...scene]);
   await computers.services.addPerson(ANN);
@@ -62,10 +62,11 @@ test('on a Wayland desktop an ordinary user is asked for a screen first, draws o
 
   await pc.askForRecording();
   await asked();
-  // The browser has given itself a name as it started. By now it has ours.
+  // The browser created a scope with its own name when it started. Since then, Tavlo has moved it to one of ours.
   const [itsOwn = '', ours] = desktop.scopes.slice(-2);
   expect(ours).toBe(itsOwn.replace(/^app-[^-]+/, 'app-localhost.tavlo.Tavlo'));
-  // The countdown waits for the answer. Its window was cleared before the question; its page hears of it a moment later.
+  // The countdown waits for the user's answer. Its window is cleared before the question appears, and its page follows
+  // a moment later.
   await pc.until(() => pc.evaluate('document.body.innerText === ""', 'overlay'));
   desktop.share();
   await pc.recordingBegins();
@@ -82,7 +83,7 @@ test('on a Wayland desktop an ordinary user is asked for a screen first, draws o
   await pc.until(isInFilm, 30_000);
   await pc.evaluate(`murri.sendRecorderControl('draw', { on: false })`, 'overlay');
   await pc.until(() => pc.evaluate('!document.querySelector(".takes-pen")', 'overlay'));
-  // What lies beside the recording bar belongs to other programs again, a moment after the page has put its pen away.
+  // Shortly after the page has put its pen away, clicks beside the recording bar reach other programs again.
   await pc.until(async () => {
     await desktop.pointTo(640, 600);
     await desktop.press(true);
@@ -90,13 +91,14 @@ test('on a Wayland desktop an ordinary user is asked for a screen first, draws o
     return player.exitCode !== null;
   });
   await desktop.stopSharing();
-  // Its film is in the library a moment before its row, with another id.
+  // The film is in the library slightly before its row, and has a different id until then.
   await pc.until(() => pc.evaluate('murri.getRecorderConfig().then((config) => !config)'));
   const [{ id = '', duration_ms = 0 } = {}] = await recordings();
   expect(duration_ms).toBeGreaterThan(1_000);
   const colours = coloursAt(await pc.copyOf(id, 'video'), ON_THE_LINE);
   expect(colours[0]).toBe('f00');
-  // Nothing can lie there without taking the mouse, and what has left the screen has left the film.
+  // On Wayland, a drawing can't stay on the screen without taking the mouse. So it leaves the screen, and with it the
+  // recording.
   expect(colours).toContainEqual(expect.stringMatching(BLUE));
   expect(colours.at(-1)).not.toMatch(BLUE);
 

@@ -1,4 +1,4 @@
-/** Opens a window and says which browser profile draws it, for tests that kill the program. */
+/** Opens a window and prints the folder that contains its browser profile, for tests that kill the program. */
 import { startTestPlatform } from './platform';
 
 void startTestPlatform().then(async ({ platform, userDataFolder }) => {

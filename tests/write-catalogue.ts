@@ -1,4 +1,4 @@
-/** Opens a catalogue and writes to it until the process is killed: two rows at a time, which belong together. */
+/** Opens a catalogue and writes to it until the process is killed, always two rows that belong together. */
 import { readFileSync } from 'node:fs';
 import { setTimeout as wait } from 'node:timers/promises';
 import { createCatalogue } from '../library/catalogue/catalogue';
@@ -21,7 +21,7 @@ async function write() {
       ['INSERT INTO tags (name) VALUES (?)', [id]],
       ['INSERT INTO recordings (id, transcript) VALUES (?, ?)', [id, 'word '.repeat(2_000)]],
     ]);
-    // The in-memory engine saves only when a burst of writes is over.
+    // The in-memory engine only saves after a burst of writes.
     await wait(memory ? 45 : 0);
     process.stdout.write('wrote\n');
   }

@@ -1,17 +1,21 @@
-// Tells synthetic voices apart by their pitch, and speaks like whichever of the two real speaker tools is asked for.
+// Distinguishes synthetic voices by their pitch. It takes the place of both real speaker tools, and accepts and prints
+// the same as the one that is called.
 import { existsSync, readFileSync, writeFileSync } from 'node:fs';
 import { parseArgs } from 'node:util';
 
-/** Enough for the pitch of a voice, and quick over an hour of audio. */
+/** High enough for the pitch of a voice, and low enough to process an hour of audio quickly. */
 const RATE = 4000;
 const FRAME = RATE / 25;
 const FRAME_SECONDS = FRAME / RATE;
 const HIGHEST_HZ = 330;
 const LOWEST_HZ = 70;
-/** A shorter pause belongs to what somebody says; one voice goes on after a longer one. */
+/**
+ * Speech is only split at pauses longer than the first value. If the same voice continues within the second value, it
+ * is still the same turn.
+ */
 const PAUSE_SECONDS = 0.2;
 const SAME_TURN_SECONDS = 0.5;
-/** Voices that lie closer, in octaves, count as one at the highest threshold. */
+/** At the highest threshold, voices count as the same if their pitch differs by less than this many octaves. */
 const SAME_VOICE_OCTAVES = 0.18;
 
 function samplesOf(path) {
@@ -27,7 +31,7 @@ function samplesOf(path) {
   return samples;
 }
 
-/** How loud each frame is, and its pitch in octaves where it has one. */
+/** Returns how loud each frame is, and its pitch in octaves if it has one. */
 function framesOf(samples) {
   const shortest = Math.floor(RATE / HIGHEST_HZ);
   const longest = Math.ceil(RATE / LOWEST_HZ);
@@ -52,7 +56,7 @@ function framesOf(samples) {
 
 const middle = (values) => values.toSorted((a, b) => a - b)[values.length >> 1];
 
-/** What lies between two pauses, with the pitch of the voice. */
+/** Splits the audio at pauses. Returns each stretch of speech with the pitch of its voice. */
 function stretchesOf(frames) {
   const levels = frames.map(({ level }) => level).sort((a, b) => a - b);
   const speechLevel = Math.max(60, 0.1 * (levels[Math.floor(levels.length * 0.95)] ?? 0));
@@ -73,7 +77,7 @@ function stretchesOf(frames) {
     .map(({ octaves, ...stretch }) => ({ ...stretch, octave: middle(octaves) }));
 }
 
-/** Joins what sounds most alike until so many voices are left, or all that are left sound different. */
+/** Joins the most similar voices until `count` of them are left, or until all that remain sound different. */
 function voicesOf(stretches, count, threshold) {
   const voices = stretches
     .map((stretch) => ({ octave: stretch.octave, seconds: stretch.end - stretch.start, stretches: [stretch] }))
@@ -83,7 +87,7 @@ function voicesOf(stretches, count, threshold) {
     for (let i = 1; i < voices.length; i += 1) {
       const [a, b] = [voices[i - 1], voices[i]];
       const apart = b.octave - a.octave;
-      // A few odd sounds are no voice of their own.
+      // Short stretches are joined first, because a few odd sounds are not a separate voice.
       const cost = (apart ** 2 * a.seconds * b.seconds) / (a.seconds + b.seconds);
       if ((count || apart <= SAME_VOICE_OCTAVES * threshold) && cost < least) [least, place] = [cost, i];
     }
@@ -96,7 +100,10 @@ function voicesOf(stretches, count, threshold) {
   return voices;
 }
 
-/** The tool that takes a number listens to so much at once. What fits into that is told apart without it. */
+/**
+ * The tool that accepts the number of speakers analyses this much audio at once. It ignores the number for shorter
+ * audio.
+ */
 const WINDOW_SECONDS = 10;
 
 function turnsIn(wav, { count = 0, threshold }) {
@@ -122,7 +129,7 @@ function needFiles(...paths) {
   for (const path of paths) if (!path || !existsSync(path)) throw new Error(`File not found: ${path}`);
 }
 
-/** `nemo-speech diarize <wav> …` writes a file in the RTTM format. */
+/** Behaves like `nemo-speech diarize <wav> …`, which writes a file in the RTTM format. */
 function likeNemotron(given) {
   const options = { model: text, format: text, output: text, device: text };
   const { values, positionals } = parseArgs({ args: given, options, allowPositionals: true });
@@ -136,7 +143,9 @@ function likeNemotron(given) {
 
 const SHORTEST_TURN_SECONDS = 0.3;
 
-/** The other prints its settings, how far it is, and a line for each turn that isn't too short. */
+/**
+ * Behaves like the other tool, which prints its settings, its progress, and a line for each turn that isn't too short.
+ */
 function likeSherpa(given) {
   const names = [
     ...['pyannote-model', 'num-threads', 'provider', 'pyannote-window-shift-ratio'].map(

@@ -1,4 +1,5 @@
-// make.mjs: writes a search model of the real one's shape beside itself. It knows a few words, and which mean the same.
+// make.mjs: writes a search model beside itself, in the same format as the real one. It only knows a few words, and
+// which of them mean the same.
 import { createHash } from 'node:crypto';
 import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
@@ -16,13 +17,13 @@ const MEANINGS = [
   'party cake birthday celebration dinner',
 ].map((words) => words.split(' '));
 const WIDTH = 768;
-/** The program keeps only so many numbers of a meaning. */
+/** The program only keeps this many numbers of each embedding. */
 const KEPT = 256;
 const FLOAT = 1;
 const INT8 = 3;
 const INT64 = 7;
 
-/** Numbers from -127 to 127 that look like chance, but are the same each time. */
+/** Returns numbers from -127 to 127 that look random, but are the same each time. */
 function direction(seed) {
   const bytes = Array.from({ length: KEPT / 32 }, (_, i) => [...createHash('sha256').update(`${seed} ${i}`).digest()]);
   return bytes.flat().map((byte) => Math.max(-127, byte - 128));
@@ -40,7 +41,7 @@ for (const words of MEANINGS) {
   }
 }
 
-// --- The few parts of the ONNX format that this takes: protocol buffers, field by field ---
+// --- The parts of the ONNX format that are needed here: protocol buffers, field by field ---
 
 function varint(value) {
   const bytes = [];

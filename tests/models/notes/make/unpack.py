@@ -1,4 +1,4 @@
-"""unpack.py FILE.gguf MODEL.pt: reads a model that export.py has written, so that training can go on with it."""
+"""unpack.py FILE.gguf MODEL.pt: reads a model that export.py has written, so that its training can continue."""
 import struct
 import sys
 
@@ -11,7 +11,7 @@ from export import ARRAY, Q8_0, STRING, escaped
 
 
 def read(path):
-    """The tokens' texts as they are escaped in the file, and its tensors."""
+    """Returns the texts of the tokens, escaped as in the file, and the tensors."""
     data = open(path, 'rb').read()
     at = 4 + struct.calcsize('<IQQ')
     _, tensors, pairs = struct.unpack_from('<IQQ', data, 4)
@@ -57,7 +57,9 @@ def read(path):
 
 
 def parts_of(net, texts, table):
-    """What the tokens' embeddings are the sum of. Tokens that are new to the model keep what they begin with."""
+    """Returns the parts whose sums are the embeddings of the tokens. Tokens that are new to the model keep their
+    initial values.
+    """
     number = {escaped(text).encode(): i for i, text in enumerate(tokens.TEXTS)}
     known = [(i, number[text]) for i, text in enumerate(texts) if text in number]
     rows = torch.tensor([row for row, _ in known])
