@@ -1,12 +1,13 @@
-// Measures the program beside the plainest way to do the same thing: `npm run bench` measures everything,
-// `npm run bench -- start` one group, `--brief` is for trying a change out, and `recording --hour` records for an hour.
+// Compares the program with the simplest way to do the same thing. `npm run bench` measures everything, `npm run bench
+// -- start` a single group. `--brief` is for trying out a change, and `recording --hour` records for an hour.
 import { spawnSync } from 'node:child_process';
 import { dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { build } from 'esbuild';
 
 const root = dirname(dirname(fileURLToPath(import.meta.url)));
-// One file beside the built program, and no part of it: it uses what the tests use.
+// Bundled into a single file beside the built program. It isn't part of the program, because it uses the helpers of the
+// tests.
 const outfile = join(root, 'build', 'bench.cjs');
 await build({
   entryPoints: [join(root, 'tools', 'bench', 'index.ts')],

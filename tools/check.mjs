@@ -1,4 +1,4 @@
-// Everything that must hold before a change lands, quickest first.
+// Checks everything that must hold before a change is merged, starting with the fastest checks.
 import { spawnSync } from 'node:child_process';
 import { dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
@@ -9,9 +9,9 @@ const bin = (name) => join(root, 'node_modules', '.bin', name);
 const steps = [
   ['Types', bin('tsc'), []],
   ['Style', bin('biome'), ['check', '--error-on-warnings', '.']],
-  // Code, exports and packages that nobody uses.
-  ['Leftovers', bin('knip'), []],
-  // The build for users is made and checks itself: a module or package that is missing there shows nowhere else.
+  // Finds code, exports and packages that nothing uses.
+  ['Unused code', bin('knip'), []],
+  // Makes the build for users and has it check itself. Nothing else finds a module or package that is missing there.
   ['Package', process.execPath, ['tools/package.mjs']],
   ['Start check', join('build', 'tavlo', 'tavlo'), ['--smoke-test']],
   ['Tests', bin('vitest'), ['run', ...process.argv.slice(2)]],

@@ -1,5 +1,5 @@
-// Draws the raster icons of `resources/icons` from the vector ones beside them. Run it after changing the artwork;
-// what it writes is committed, so that neither a build nor a start needs it.
+// Draws the raster icons of `resources/icons` from the vector ones beside them. Run this after changing the artwork,
+// and commit the result, so that neither a build nor a start needs it.
 import { readFileSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
@@ -9,7 +9,9 @@ const folder = join(dirname(dirname(fileURLToPath(import.meta.url))), 'resources
 const mascot = readFileSync(join(folder, 'murri-logo.svg'), 'utf8');
 const glyph = readFileSync(join(folder, 'tray-template.svg'), 'utf8');
 
-/** The mascot on a rounded square, as desktops expect of a program; `margin` is the free part on each side. */
+/**
+ * Draws the mascot on a rounded square, as desktops expect of program icons. `margin` is the free space on each side.
+ */
 function programIcon(margin) {
   const onSquare = mascot.replace('<circle cx="256" cy="256" r="256"/>', '<rect width="512" height="512" rx="116"/>');
   if (onSquare === mascot) throw new Error('The mascot has no round edge to replace.');
@@ -23,7 +25,10 @@ const draw = (vector, edge) =>
     .png({ compressionLevel: 9 })
     .toBuffer();
 
-/** Windows: a directory of 16 bytes for each picture, then the pictures. The byte 0 stands for an edge of 256. */
+/**
+ * Creates an icon for Windows: a directory with 16 bytes for each picture, then the pictures. An edge of 256 pixels is
+ * written as 0.
+ */
 function ico(pictures) {
   const directory = Buffer.alloc(6 + 16 * pictures.length);
   directory.writeUInt16LE(1, 2);
@@ -42,7 +47,10 @@ function ico(pictures) {
   return Buffer.concat([directory, ...pictures.map(({ png }) => png)]);
 }
 
-/** macOS: chunks of a four-letter type, their length with the header, and the picture. */
+/**
+ * Creates an icon for macOS, which consists of chunks. Each has a type of four letters, its length including this
+ * header, and a picture.
+ */
 function icns(pictures) {
   const chunk = (type, content) => {
     const head = Buffer.alloc(8);

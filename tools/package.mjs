@@ -1,5 +1,6 @@
-// Makes `build/tavlo`, a folder that runs on its own: the program, its interface, the packages it needs and Node.
-// This is the build for users: it counts as packaged, and `build/tavlo/tavlo --smoke-test` checks it.
+// Makes `build/tavlo`, a folder that runs on its own. It contains the program, its interface, the packages that it
+// needs, and Node. This is the build for users: the program considers itself packaged, and `build/tavlo/tavlo
+// --smoke-test` checks it.
 import { execFileSync } from 'node:child_process';
 import { chmodSync, copyFileSync, cpSync, mkdirSync, rmSync, writeFileSync } from 'node:fs';
 import { dirname, join, relative } from 'node:path';
@@ -11,25 +12,29 @@ const root = dirname(dirname(fileURLToPath(import.meta.url)));
 const target = join(root, 'build', 'tavlo');
 const program = join(target, 'program');
 
-/** The packages that the program loads at run time; what the interface needs is in its bundle already. */
+/**
+ * Returns the folders of all packages that the program loads at run time. The packages of the interface are already
+ * part of its bundle.
+ */
 function neededPackages() {
   const list = execFileSync('npm', ['ls', '--omit=dev', '--all', '--parseable'], { cwd: root, encoding: 'utf8' });
-  // Some package would be glad of the compiler, which npm takes for a reason to keep it.
+  // npm keeps the TypeScript compiler, because another package can use it if it is installed.
   const isCompiler = (path) => /node_modules\/(@typescript\/|typescript$)/.test(path);
   return list.split('\n').filter((path) => path.startsWith(join(root, 'node_modules')) && !isCompiler(path));
 }
 
-/** Language models run on the processor and on every kind of graphics card with what these folders hold. */
+/** With the files in these folders, language models run on the processor and on every kind of graphics card. */
 const MODEL_RUNTIMES = ['', '-vulkan', '-metal'].map((kind) => `${process.platform}-${process.arch}${kind}`);
 
 function isNeeded(path) {
   const runtime = /@node-llama-cpp\/([^/]+)$/.exec(path)?.[1];
   if (runtime) return MODEL_RUNTIMES.includes(runtime.replace(/^mac/, 'darwin').replace(/^win/, 'win32'));
-  // For graphics cards of one maker, if somebody has had npm fetch them: the program never asks for these.
+  // These are for graphics cards of a single maker, and only there if npm was told to download them. The program never
+  // uses them.
   if (path.includes('/libonnxruntime_providers_')) return false;
   const system = /onnxruntime-node\/bin\/[^/]+\/([^/]+)(?:\/([^/]+))?/.exec(path);
   if (system) return system[1] === process.platform && (!system[2] || system[2] === process.arch);
-  // Compiled packages leave their sources and intermediate files beside the one file that counts.
+  // Compiled packages also contain their sources and intermediate files, but only the compiled file is needed.
   return !/better-sqlite3\/(deps|src)$|\/build\/Release\/(obj|obj\.target|\.deps)$|llama\/gitRelease\.bundle$/.test(
     path,
   );
@@ -61,12 +66,12 @@ NODE_ENV=production exec "$here/node" "$here/program/main/app/entry.js" "$@"
 chmodSync(join(target, 'tavlo'), 0o755);
 console.log(relative(process.cwd(), target) || target);
 const { glibcVersionRuntime: glibc } = process.report.getReport().header;
-/** Distributions have Node, or parts of it such as OpenSSL, as libraries of the system. */
+/** Linux distributions may build Node, or parts of it such as OpenSSL, as libraries of the system. */
 const needsLibraries = Object.entries(process.config.variables).some(
   ([name, value]) => name.startsWith('node_shared') && value === true,
 );
 console.log(
   needsLibraries
-    ? 'This folder runs only where Node is installed as it is here. To give it to others, make it with a Node from nodejs.org.'
-    : `This folder runs on systems as new as this one${glibc ? `, with glibc ${glibc} or newer` : ''}.`,
+    ? 'This folder only runs on systems that have the same Node installed. To share it, make it with a Node from nodejs.org.'
+    : `This folder runs on systems that are at least as new as this one${glibc ? `, with glibc ${glibc} or newer` : ''}.`,
 );

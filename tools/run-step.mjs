@@ -10,13 +10,13 @@ const USUAL_COLUMNS = 80;
 const SIGNALS = ['SIGINT', 'SIGTERM', 'SIGHUP'];
 
 /**
- * Says what is being done, and for how long by now: the programs that do it are silent for minutes. What they complain
- * of is shown at their end.
+ * Shows what is being done and for how long, because the programs that do it print nothing for minutes. Their error
+ * output is shown at the end.
  */
 export async function runStep(what, program, words, environment = {}) {
   const began = Date.now();
   const isTerminal = process.stdout.isTTY;
-  // The way back to the start of the line doesn't lead to the row above.
+  // The text must fit on one line. Returning to the start of a line doesn't lead back to the row above.
   const fitting = () => what.slice(0, Math.max(0, (process.stdout.columns || USUAL_COLUMNS) - ROOM_FOR_TIME));
   const tell = () => {
     const seconds = Math.round((Date.now() - began) / 1000);
@@ -31,8 +31,8 @@ export async function runStep(what, program, words, environment = {}) {
     env: { ...process.env, ...environment },
   });
   const complaints = child.stderr.toArray();
-  // npm takes Ctrl+C for a wish: it would go on for minutes, and then delete the packages of the next start as well. apt
-  // has to come to an end by itself.
+  // npm doesn't end at once on Ctrl+C. It would continue for minutes, and then also delete the packages that the next
+  // start has installed. apt isn't killed, because it has to finish what it has begun.
   const leave = () => {
     child.kill('SIGKILL');
     process.exit(130);

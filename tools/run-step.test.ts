@@ -13,7 +13,7 @@ beforeEach(() => {
 });
 afterEach(() => rmSync(folder, { recursive: true }));
 
-test('a step keeps to its line in a narrow terminal, and Ctrl+C ends npm, which would go on', async () => {
+test('shows a step on a single line in a narrow terminal, and ends npm on Ctrl+C, which would otherwise continue', async () => {
   const npm = join(folder, 'npm');
   writeFileSync(npm, `#!/bin/sh\ntrap '' INT HUP\necho $$ > ${npm}.pid\nwhile [ -e $0 ]; do sleep 0.1; done`);
   chmodSync(npm, 0o755);

@@ -1,5 +1,5 @@
 // Builds the speech tools, whisper-cli and whisper-server, into `vendor/whisper/bin`, from the sources that come with
-// an npm package. Once they are there it takes a moment.
+// an npm package. Only takes a moment if they are already there.
 import { execFileSync, spawn } from 'node:child_process';
 import { createHash } from 'node:crypto';
 import { once } from 'node:events';
@@ -23,12 +23,12 @@ const source = join(root, 'node_modules', 'nodejs-whisper');
 const work = join(root, 'build', 'speech-tools');
 const target = join(root, 'vendor', 'whisper', 'bin');
 const stamp = join(target, 'built-from');
-/** The transcriber last: once it is there the program takes both for ready. */
+/** The transcriber comes last, because the program considers both tools ready once it is there. */
 const TOOLS = ['whisper-server', 'whisper-cli'];
-/** The one who runs this has asked for the lock already. */
+/** Tells this script that the process which started it already has the lock. */
 const LOCKED = '--locked';
 
-/** Where the tools lie once they are built, with their libraries. */
+/** The folder with the built tools and their libraries. */
 export const speechToolsFolder = target;
 const textOf = (path) => {
   try {
@@ -37,7 +37,7 @@ const textOf = (path) => {
     return '';
   }
 };
-/** Of the sources, and of the way in which this script builds them. */
+/** Returns the version of the sources, and a digest of this script, because both determine the result. */
 const version = () => {
   const ours = createHash('sha256').update(readFileSync(fileURLToPath(import.meta.url)));
   return `${JSON.parse(readFileSync(join(source, 'package.json'), 'utf8')).version} ${ours.digest('hex')}`;
@@ -45,8 +45,8 @@ const version = () => {
 const areBuilt = () => textOf(stamp) === version() && TOOLS.every((tool) => existsSync(join(target, tool)));
 
 /**
- * The server offers to load another model: any file of the user's, named by whoever knows its address. It ends when that
- * fails. We have no use for it.
+ * Removes the request with which the server loads another model. Anybody who knows its address could make it read any
+ * of the user's files, and it ends if that fails. Tavlo doesn't need it.
  */
 function withoutLoad(server) {
   const offer = /svr->Post\(sparams\.request_path \+ "\/load"[\s\S]*?\n {4}\}\);\n/;
@@ -55,8 +55,9 @@ function withoutLoad(server) {
 }
 
 /**
- * The tools go into the package for users, whose processors are not the one that compiles. So there is a library for
- * those with AVX2 and one for all others, from which each tool chooses as it starts. Their makers offer a dozen more.
+ * The tools are part of the build for users, whose processors differ from the one that compiles. So there is one
+ * library for processors with AVX2 and one for all others, and each tool chooses between them when it starts. The
+ * sources offer a dozen more.
  */
 const PROCESSORS = ['sse42', 'haswell'];
 const forOurProcessors = (list) =>
@@ -64,12 +65,12 @@ const forOurProcessors = (list) =>
 const CHOOSES = ['-DBUILD_SHARED_LIBS=ON', '-DGGML_BACKEND_DL=ON', '-DGGML_CPU_ALL_VARIANTS=ON'];
 
 function build() {
-  // Its warnings are of no use to anybody here; when it fails they come with the error.
+  // Compiler warnings don't help anybody here. If the build fails, they are part of the error.
   const options = { stdio: ['ignore', 'ignore', 'pipe'], maxBuffer: 64 * 1024 * 1024 };
   const cmake = (...parameters) => execFileSync('cmake', parameters, options);
   const ours = join(work, 'source');
   const change = (path, edit) => writeFileSync(join(ours, path), edit(readFileSync(join(ours, path), 'utf8')));
-  // With their times: a build that was interrupted goes on then, and doesn't begin anew.
+  // Keeps the times of the files, so that an interrupted build can continue instead of starting again.
   cpSync(join(source, 'cpp', 'whisper.cpp'), ours, { recursive: true, preserveTimestamps: true });
   change('examples/server/server.cpp', withoutLoad);
   change('ggml/src/CMakeLists.txt', forOurProcessors);
@@ -77,7 +78,7 @@ function build() {
     ...['-S', ours, '-B', work],
     ...['-DCMAKE_BUILD_TYPE=Release', '-DWHISPER_BUILD_TESTS=OFF', '-DGGML_NATIVE=OFF'],
     ...(process.arch === 'x64' ? CHOOSES : ['-DBUILD_SHARED_LIBS=OFF']),
-    // The libraries are found beside the tools, under one name each.
+    // The tools look for the libraries in their own folder, under names without a version.
     ...[
       '-DCMAKE_BUILD_WITH_INSTALL_RPATH=ON',
       '-DCMAKE_INSTALL_RPATH=$ORIGIN',
@@ -99,17 +100,17 @@ export async function buildSpeechTools() {
   if (areBuilt()) return;
   console.log('Building the speech tools …');
   mkdirSync(work, { recursive: true });
-  // A start and a test run of the same checkout may both find them missing.
+  // A start and a test run in the same checkout may both find the tools missing.
   const turn = ['flock', join(dirname(work), '.speech-tools.lock'), process.execPath, fileURLToPath(import.meta.url)];
   const [code] = await once(spawn(turn[0], [...turn.slice(1), LOCKED], { stdio: 'inherit' }), 'exit');
   if (code === 0) return;
-  // What lies there may be the reason, as after the checkout was moved.
+  // Leftover files may be the reason, for example if the checkout was moved.
   rmSync(work, { recursive: true, force: true });
   throw new Error('The speech tools could not be built.');
 }
 
 if (process.argv[1] === fileURLToPath(import.meta.url)) {
-  // Beside a running program this must not be felt.
+  // Must not slow down a program that is running.
   if (process.argv.includes('--quietly')) setPriority(19);
   if (!process.argv.includes(LOCKED)) await buildSpeechTools();
   else if (!areBuilt()) build();

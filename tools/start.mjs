@@ -1,6 +1,6 @@
-// Runs Tavlo from the checkout: installs and builds what is missing, starts the local services, unless the environment
-// names others, and then the program. A restart asked for by the program itself happens here, so that the services live
-// on.
+// Runs Tavlo from the checkout: installs and builds what is missing, starts the local services unless the environment
+// names others, and then starts the program. If the program asks for a restart, that happens here too, so that the
+// services keep running.
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { createRequire } from 'node:module';
@@ -16,9 +16,9 @@ const require = createRequire(import.meta.url);
 
 if (process.platform === 'linux' && !process.env.DISPLAY) {
   console.error(
-    'Tavlo needs a graphical desktop, and DISPLAY names none. To try it on a private one, install xvfb and run:\n' +
+    'Tavlo needs a graphical desktop, but DISPLAY is not set. To try it on an invisible one, install xvfb and run:\n' +
       '  xvfb-run -s "-screen 0 1440x900x24" npm start\n' +
-      'The tests (npm test) bring their own.',
+      'The tests (npm test) start their own desktop.',
   );
   process.exit(1);
 }
@@ -30,21 +30,23 @@ let running;
 
 async function start({ again = false } = {}) {
   const endTurn = takeTurn();
-  // The running one shows its window then, as it was built.
+  // If the program is already running, it only shows its window, so nothing is built.
   if (!isRunning()) await setUp();
-  else if (!(await isSetUp())) console.log('Tavlo is still running. Quit it and start again to use the new version.');
+  else if (!(await isSetUp()))
+    console.log('Tavlo is still running. To use the new version, quit Tavlo and start it again.');
 
   const { findLocalServices, startLocalServices, environmentFor } = require(
     join(built, 'tools', 'services', 'index.js'),
   );
-  // Started a second time, the program mostly just shows the window of the first copy. If that one turns out to have
-  // ended, its services are gone as well; those that stay belong to a program with other data, and are shared.
+  // If the program is already running, a second start usually only shows its window. If the first copy turns out to
+  // have just ended, its services are gone as well. Services that remain belong to a program with other data, and are
+  // shared.
   const found = await findLocalServices(folder);
   const services = found ?? (await startLocalServices({ folder }));
   const environment = { ...environmentFor(services), ...process.env };
   if (found && !again) environment.TAVLO_SERVICES_OF_ANOTHER = '1';
 
-  if (!isRunning()) console.log('Tavlo is starting. It ends with “Quit app” in its settings, or here with Ctrl+C.');
+  if (!isRunning()) console.log('Tavlo is starting. To quit, click “Quit app” in its settings, or press Ctrl+C here.');
   run();
   endTurn();
 
@@ -60,21 +62,21 @@ async function start({ again = false } = {}) {
     child.on('message', (message) => {
       wish = String(message);
     });
-    // Its process can take long to be gone, and the next copy doesn't wait for that.
+    // The process may take long to end, and the next copy doesn't wait for that.
     const closed = once(child, 'disconnect').then(() => wish !== 'restart' && services.close());
-    // Only then has all been heard that it has said.
+    // Only at this point have all messages of the program arrived.
     child.on('close', async (code) => {
       if (wish === 'restart') return run();
       if (wish === 'start anew') return start({ again: true }).catch(failSetUp);
       await closed;
-      // Quitting an unpackaged run answers 1 by design; asked for by the user, that is no failure.
+      // A program that isn't packaged exits with 1 by design. If the user has quit it, that isn't a failure.
       process.exit(wish === 'quit' ? 0 : (code ?? 1));
     });
   }
 }
 
 await start().catch(failSetUp);
-// Whatever ends this script must end the program first: it needs the services to the last.
+// Signals must end the program before this script, because the program needs the services until the end.
 for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) {
   process.on(signal, () => running.kill(signal) || process.exit(1));
 }

@@ -10,11 +10,14 @@ beforeEach(() => {
 });
 afterEach(() => rmSync(folder, { recursive: true }));
 
-/** Set-up on a computer that has nothing yet, and whose apt knows Chromium or doesn't. Answers what it says and installs. */
+/**
+ * Sets up a computer on which nothing is installed yet. `chromium` is the version that its apt offers. Returns what the
+ * setup says and installs.
+ */
 function setUpWhere(chromium: string) {
   const installed = join(folder, 'installed');
   const programs = {
-    // While it installs, somebody presses Ctrl+C, and it goes on.
+    // Simulates that the user presses Ctrl+C during the installation, and that apt continues.
     'apt-get': `echo "$@" >> ${installed}; case "$*" in *" install "*) kill -INT $PPID;; esac`,
     'apt-cache': `echo "$3:"; echo "  Installed: (none)"; echo "  Candidate: ${chromium}"`,
     sudo: '[ "$1" = -n ] || exec env "$@"',
@@ -27,20 +30,20 @@ function setUpWhere(chromium: string) {
   const script = `import('./tools/system-packages.mjs')
     .then(({ installSystemPackages }) => installSystemPackages({}))
     .catch(({ message }) => console.log(message));`;
-  // Google can't be reached.
+  // Simulates that Google can't be reached.
   const env = { PATH: folder, https_proxy: 'http://127.0.0.1:9' };
   const { stdout } = spawnSync(process.execPath, ['-e', script], { env, encoding: 'utf8' });
   const asked = existsSync(installed) ? readFileSync(installed, 'utf8') : '';
   return { said: stdout.trim().split('\n'), installs: asked.split('\n').filter((line) => line.includes(' install ')) };
 }
 
-test('what is missing is installed by its names, nothing is removed for it, and Ctrl+C ends the set-up', () => {
+test('installs missing packages by name without removing any, and ends the setup on Ctrl+C', () => {
   const { said, installs } = setUpWhere('156.0');
   expect(installs).toEqual([expect.stringMatching(/ --no-remove chromium ffmpeg /)]);
   expect(said.at(-1)).toBe('The installation was interrupted. Start again to go on with it.');
 });
 
-test('where there is no browser to be had, that is said before anything is installed', () => {
+test('reports that there is no browser before it installs anything', () => {
   const { said, installs } = setUpWhere('(none)');
   expect(installs).toEqual([]);
   expect(said.at(-1)).toBe(

@@ -1,4 +1,4 @@
-/** The plainest way to ask a language model: what `model.ts` compares with, in a process of its own. */
+/** Asks a language model in the simplest way, in a separate process. `model.ts` compares the program with it. */
 
 import { constants, setPriority } from 'node:os';
 import type { ChatMessage } from '../../summarise/prompt-rules';
@@ -34,7 +34,7 @@ async function run(modelPath: string) {
   process.send?.('ready');
 }
 
-// As the program's own model has it.
+// The program's own model runs with the same priority.
 setPriority(constants.priority.PRIORITY_BELOW_NORMAL);
 process.on('disconnect', () => process.exit());
 void run(process.argv[2] ?? '');

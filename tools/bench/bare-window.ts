@@ -7,14 +7,14 @@ import { findBrowser } from '../../platform/linux/browser/find-browser';
 
 const STATIC_PAGE = `<!doctype html><title>Page</title><body style="font: 16px sans-serif">${'<p>A window with a static page.</p>'.repeat(30)}`;
 
-/** Answers the address of a page with nothing but text. */
+/** Writes a page that contains only text, and returns its address. */
 export function writeStaticPage(folder: string): string {
   const path = join(folder, 'page.html');
   writeFileSync(path, STATIC_PAGE);
   return pathToFileURL(path).href;
 }
 
-/** The browser with one window and nothing of ours: on `address`, with a profile of its own. */
+/** Opens the browser with a single window for `address`, without anything of Tavlo and with a separate profile. */
 export function openBareWindow(
   address: string,
   profileFolder: string,

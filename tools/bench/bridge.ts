@@ -10,7 +10,7 @@ import { startTestPlatform } from '../../tests/platform';
 import { openBareWindow } from './bare-window';
 import { type Extent, type Figure, inTurn } from './measure';
 
-/** Runs in both pages: milliseconds for one answer. */
+/** Runs in both pages. Returns the milliseconds per answer. */
 const MEASURE = `async (ask, value, times) => {
   const start = performance.now();
   for (let time = 0; time < times; time += 1) await ask(value);
@@ -31,7 +31,7 @@ const BARE_PAGE = `<!doctype html><title>Page</title><script>
   };
 </script>`;
 
-/** A page with nothing but a socket, and a server that sends back what it gets. */
+/** Opens a page that has only a socket, and a server that sends back what it receives. */
 async function openBareEcho() {
   const profile = mkdtempSync(join(tmpdir(), 'tavlo-echo-'));
   const http = createServer((_request, response) =>
@@ -93,8 +93,8 @@ export async function measureBridge({ brief }: Extent): Promise<Figure[]> {
       () => bare.measure(1024 * 1024, 20),
     );
     return [
-      { name: 'A request there and back', ...request, unit: 'ms' },
-      { name: '1 MB there and back', ...megabyte, unit: 'ms' },
+      { name: 'Round trip of a request', ...request, unit: 'ms' },
+      { name: 'Round trip of 1 MB', ...megabyte, unit: 'ms' },
     ];
   } finally {
     await bare.close();

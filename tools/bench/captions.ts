@@ -22,14 +22,14 @@ import { openProgram } from './running-program';
 const BYTES_PER_MS = (SAMPLE_RATE * BYTES_PER_SAMPLE) / 1000;
 const LOUD = 300;
 
-/** Somebody is greeted, and told something: the first words, and a sentence. */
+/** Each measured sentence begins with one of these greetings, which shows how soon the first words appear. */
 const GREETINGS = ['Dana', 'Omar', 'Priya', 'Alice', 'Bob', 'Tom', 'Ann', 'Lee'].map((name) => `Hello ${name}`);
 const NEWS = [
   ...['we will ship the beta on Friday.', 'the budget is approved.', 'please check the summary.'],
   ...['the deadline is in September.', 'we need more people in the office.', 'the contract is ready.'],
   ...['the release is late.', 'you should call the customer tomorrow.'],
 ];
-/** Said in between, for as long as a meeting lasts. It fits into one window of the speech server. */
+/** Spoken between the measurements, to simulate a long meeting. It fits into one window of the speech server. */
 const TALK: SpokenLine[] = [
   { text: 'The team will test the website today.' },
   { text: 'I want to talk about the price.', voice: 'rms' },
@@ -41,7 +41,7 @@ type Seen = { at: number; text: string };
 
 const plain = (text: string) => text.toLowerCase().replace(/[^a-z]+/g, ' ');
 
-/** Where speech begins and ends in a piece of audio, in milliseconds. */
+/** Returns when speech begins and ends in a piece of audio, in milliseconds. */
 function speechIn(pcm: Buffer): { from: number; to: number } {
   const isLoud = (at: number) => Math.abs(pcm.readInt16LE(at)) > LOUD;
   let [from, to] = [0, pcm.length - BYTES_PER_SAMPLE];
@@ -50,7 +50,7 @@ function speechIn(pcm: Buffer): { from: number; to: number } {
   return { from: from / BYTES_PER_MS, to: to / BYTES_PER_MS };
 }
 
-/** Plays a file and answers when its first sound came out of the speakers. */
+/** Plays a file, and returns the time at which its first sound left the speakers. */
 async function play(file: string, environment: Record<string, string>): Promise<number> {
   const options = { env: { ...process.env, ...environment } };
   const format = ['--format=s16le', `--rate=${SAMPLE_RATE}`, '--channels=1', '--latency-msec=10'];
@@ -68,7 +68,7 @@ async function play(file: string, environment: Record<string, string>): Promise<
   return at;
 }
 
-/** From a voice in the speakers to the words in the main window. */
+/** Measures the time from a voice in the speakers to its words in the main window. */
 async function measureWholeWay({ brief }: Extent): Promise<Figure[]> {
   const speakers = await startSpeakers();
   const running = await openProgram({ environment: speakers.environment });
@@ -100,7 +100,7 @@ async function measureWholeWay({ brief }: Extent): Promise<Figure[]> {
     return { firstMs: of('first'), wholeMs: of('whole') };
   }
 
-  /** Has the meeting hear hours of talk, as fast as the speech server can. */
+  /** Sends this many minutes of speech to the meeting, as fast as the speech server can process them. */
   async function meetFor(minutes: number) {
     const talk = pcmOf(wav('talk.wav', TALK));
     const [id = ''] = readdirSync(join(folder, 'data', 'staging')).map((name) => name.replace('meeting-', ''));
@@ -133,9 +133,9 @@ async function measureWholeWay({ brief }: Extent): Promise<Figure[]> {
     const later = await measureNow();
     const when = brief ? 'after 10 minutes' : 'in the third hour';
     return [
-      { name: 'First words on the screen after they were said', ours: atFirst.firstMs, unit: 'ms', aim: '≤ 500 ms' },
+      { name: 'From spoken words to the first captions', ours: atFirst.firstMs, unit: 'ms', aim: '≤ 500 ms' },
       { name: `  ${when}`, ours: later.firstMs, unit: 'ms', aim: '≤ 500 ms' },
-      { name: 'A sentence in its final words after it was said', ours: atFirst.wholeMs, unit: 'ms', aim: '≤ 500 ms' },
+      { name: 'From the end of a sentence to its final captions', ours: atFirst.wholeMs, unit: 'ms', aim: '≤ 500 ms' },
       { name: `  ${when}`, ours: later.wholeMs, unit: 'ms', aim: '≤ 500 ms' },
     ];
   } finally {
@@ -144,7 +144,9 @@ async function measureWholeWay({ brief }: Extent): Promise<Figure[]> {
   }
 }
 
-/** What the main process does for a change of the captions once the speech server has answered. */
+/**
+ * Measures the time that the main process needs for each change of the captions, once the speech server has answered.
+ */
 async function measureMainProcess(): Promise<Figure[]> {
   const folder = mkdtempSync(join(tmpdir(), 'tavlo-captions-'));
   const tools = speechToolsIn(join(folder, 'data'));
@@ -194,7 +196,7 @@ async function measureMainProcess(): Promise<Figure[]> {
     await hear(100);
     const atFirst = await hear(100);
     await hear(2500);
-    const name = 'Main process for each change of the captions';
+    const name = 'Time in the main process per change of the captions';
     return [
       { name, ours: atFirst, unit: 'ms' },
       { name: '  in the third hour', ours: await hear(100), unit: 'ms' },

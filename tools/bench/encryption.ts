@@ -49,7 +49,8 @@ export async function measureEncryption({ brief }: Extent): Promise<Figure[]> {
       () => timed(() => consume(createPlaintextReadStream(encrypted, key))),
       () =>
         timed(async () => {
-          // Any bytes will do: the cipher works as hard on them, and only its last word would be a refusal.
+          // The data doesn't have to be encrypted: decrypting it takes just as long. Only the final check would fail,
+          // and that is left out.
           const cipher = createDecipheriv('aes-256-gcm', key, randomBytes(12));
           for await (const piece of createReadStream(plain, { highWaterMark: MEGABYTE / 4 })) cipher.update(piece);
         }),
@@ -76,8 +77,8 @@ export async function measureEncryption({ brief }: Extent): Promise<Figure[]> {
       () => get(plain),
     );
     return [
-      { name: `Read ${megabytes} MB encrypted (bare AES-GCM)`, ...reading, unit: 'ms' },
-      { name: '1 MB from its middle (plain file)', ...ranged, unit: 'ms' },
+      { name: `Read ${megabytes} MB of an encrypted file (bare AES-GCM)`, ...reading, unit: 'ms' },
+      { name: 'Read 1 MB from its middle (plain file)', ...ranged, unit: 'ms' },
     ];
   } finally {
     rmSync(folder, { recursive: true, force: true });

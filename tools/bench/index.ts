@@ -32,7 +32,7 @@ function shown(value: number | undefined, unit: Figure['unit']): string {
   return `${value.toFixed(digits)} ${unit}`;
 }
 
-/** Figures come group by group, and stand below each other all the same. */
+/** Fixed widths of the columns, because the figures are printed group by group, but have to line up. */
 const WIDTHS = [62, 10, 10, 6, 10];
 const line = (cells: string[]) =>
   cells.map((cell, column) => cell[column ? 'padStart' : 'padEnd'](WIDTHS[column] ?? 0)).join('  ');
@@ -47,11 +47,11 @@ async function run(parameters: string[]) {
   const wanted = parameters.filter((parameter) => !parameter.startsWith('--'));
   const unknown = wanted.find((name) => !Object.hasOwn(GROUPS, name));
   if (unknown) {
-    console.error(`There is no group "${unknown}". These can be measured: ${Object.keys(GROUPS).join(', ')}.`);
+    console.error(`There is no group "${unknown}". The groups are: ${Object.keys(GROUPS).join(', ')}.`);
     return 1;
   }
   let failures = 0;
-  console.log(line(['', 'ours', 'reference', 'ratio', 'aim']));
+  console.log(line(['', 'Tavlo', 'reference', 'ratio', 'target']));
   for (const [name, measure] of Object.entries(GROUPS)) {
     if (wanted.length > 0 && !wanted.includes(name)) continue;
     console.log(`\n${name} …`);

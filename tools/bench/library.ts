@@ -14,7 +14,10 @@ const COLUMNS = [
   ...['video_key', 'video_path', 'thumb_key', 'thumb_path', 'mix_original', 'tags', 'transcript'],
 ];
 
-/** A library has grown over years: what has changed this very minute is looked at more often. */
+/**
+ * The age of all files, as in a library that has grown over years. The program checks files more often if they have
+ * just changed.
+ */
 const LONG_AGO = 1_700_000_000;
 
 function write(path: string, content: string) {
@@ -22,7 +25,9 @@ function write(path: string, content: string) {
   utimesSync(path, LONG_AGO, LONG_AGO);
 }
 
-/** Nothing is left to measure: each recording has its picture and its side file. */
+/**
+ * Adds a recording that already has its picture and its side file, so that the program doesn't have to read the video.
+ */
 function addRecording(library: string, name: string, index: number) {
   const facts = {
     id: `recording-${name}`,
@@ -115,8 +120,8 @@ export async function measureLibrary({ brief }: Extent): Promise<Figure[]> {
     );
     return [
       { name: `List ${name} (query)`, ...times, unit: 'ms', aim: 'ratio 1.5' },
-      { name: '  again, unchanged', ...again, unit: 'ms' },
-      { name: '  longest block meanwhile', ours: median(blocks), unit: 'ms' },
+      { name: '  again, without changes', ...again, unit: 'ms' },
+      { name: '  longest block of the event loop', ours: median(blocks), unit: 'ms' },
     ];
   };
   const share = async (): Promise<Figure[]> => {
@@ -133,8 +138,8 @@ export async function measureLibrary({ brief }: Extent): Promise<Figure[]> {
         () => timed(() => catalogue.all(`SELECT ${shownColumns} FROM recordings ORDER BY created_at DESC`)),
       );
       return [
-        { name: 'Share the catalogue', ours: sharingMs, unit: 'ms' },
-        { name: '  list them from there (query)', ...times, unit: 'ms' },
+        { name: 'Move the catalogue to a server', ours: sharingMs, unit: 'ms' },
+        { name: '  list the recordings from there (query)', ...times, unit: 'ms' },
       ];
     } finally {
       await catalogue.close();
@@ -146,7 +151,7 @@ export async function measureLibrary({ brief }: Extent): Promise<Figure[]> {
     const figures = await list(`${many(count)} recordings`);
     for (let index = 0; index < count / 2; index += 1) addRecording(library, `Film-${index}`, index);
     settle(library);
-    figures.push(...(await list(`them and ${many(count / 2)} films dropped in`)));
+    figures.push(...(await list(`these recordings and ${many(count / 2)} added films`)));
     return [...figures, ...(await share())];
   } finally {
     database.close();

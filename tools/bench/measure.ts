@@ -1,14 +1,14 @@
-/** One line of the table. The reference does the same thing in the plainest way, in the same run. */
+/** One line of the table. `reference` is the simplest way to do the same thing, measured in the same run. */
 export type Figure = {
   name: string;
   ours: number;
   reference?: number;
   unit: 'ms' | '%' | 'MB' | 'tokens/s';
-  /** What the figure should be, where somebody has said so. */
+  /** The target for this figure, if there is one. */
   aim?: string;
 };
 
-/** `brief` gives rough figures soon, from small data and few rounds; `hour` records for an hour. */
+/** `brief` gives rough figures quickly, from little data and few rounds; `hour` records for an hour. */
 export type Extent = { brief: boolean; hour: boolean };
 
 export type Group = (extent: Extent) => Promise<Figure[]>;
@@ -19,7 +19,7 @@ export function median(values: number[]): number {
   return sorted.length % 2 ? (sorted[middle] ?? 0) : ((sorted[middle - 1] ?? 0) + (sorted[middle] ?? 0)) / 2;
 }
 
-/** In milliseconds. */
+/** Returns how long the work takes, in milliseconds. */
 export async function timed(work: () => unknown): Promise<number> {
   const start = performance.now();
   await work();
@@ -27,8 +27,8 @@ export async function timed(work: () => unknown): Promise<number> {
 }
 
 /**
- * Measures both in turn and answers their medians. So a busy moment of the computer meets both; the first round, in
- * which everything is still cold, does not count.
+ * Measures both by turns and returns their medians, so that a busy moment of the computer affects both. The first round
+ * doesn't count, because nothing is cached yet.
  */
 export async function inTurn(rounds: number, ours: () => Promise<number>, reference: () => Promise<number>) {
   const measured = { ours: [] as number[], reference: [] as number[] };
@@ -41,7 +41,7 @@ export async function inTurn(rounds: number, ours: () => Promise<number>, refere
   return { ours: median(measured.ours), reference: median(measured.reference) };
 }
 
-/** The longest time for which nothing else had its turn while the work went on. */
+/** Returns the longest time for which the work blocked the event loop. */
 export async function longestBlockMs(work: () => Promise<unknown>): Promise<number> {
   let longest = 0;
   let last = performance.now();

@@ -12,7 +12,7 @@ import { type Extent, type Figure, inTurn, longestBlockMs, timed } from './measu
 import { processorTimeMs } from './processor-time';
 import { openProgram } from './running-program';
 
-/** The page of all meetings, of a user who has had many. */
+/** Measures the list of all meetings, for a user who has had many. */
 async function measureAgenda({ brief }: Extent): Promise<Figure[]> {
   const folder = mkdtempSync(join(tmpdir(), 'tavlo-agenda-'));
   const count = brief ? 500 : 2_000;
@@ -45,8 +45,8 @@ async function measureAgenda({ brief }: Extent): Promise<Figure[]> {
     await change();
     return [
       { name: `List ${count.toLocaleString('en-GB')} meetings (query)`, ...changed, unit: 'ms' },
-      { name: '  again, unchanged', ...unchanged, unit: 'ms' },
-      { name: '  longest block meanwhile', ours: await longestBlockMs(records.listMeetings), unit: 'ms' },
+      { name: '  again, without changes', ...unchanged, unit: 'ms' },
+      { name: '  longest block of the event loop', ours: await longestBlockMs(records.listMeetings), unit: 'ms' },
     ];
   } finally {
     await catalogue.close();
@@ -54,14 +54,14 @@ async function measureAgenda({ brief }: Extent): Promise<Figure[]> {
   }
 }
 
-/** The meetings have come over years: what has changed this very minute is looked at more often. */
+/** Makes the files of the meetings old, because the program checks files more often if they have just changed. */
 function settle(folder: string) {
   for (const name of ['.', ...readdirSync(folder, { encoding: 'utf8', recursive: true })]) {
     utimesSync(join(folder, name), 1_700_000_000, 1_700_000_000);
   }
 }
 
-/** A call out of the speakers. Where nobody talks there is nothing for the captions to do. */
+/** Measures a call that is played by the speakers, because the captions have nothing to do while nobody speaks. */
 async function measureCaptions({ hour }: Extent): Promise<Figure[]> {
   const seconds = hour ? 3600 : 7;
   const speakers = await startSpeakers();
@@ -85,7 +85,7 @@ async function measureCaptions({ hour }: Extent): Promise<Figure[]> {
     await running.startMeeting();
 
     const silent = await processorPercent(() => wait(seconds * 1000));
-    // The first words wake the speech model, which takes longer than any that follow.
+    // The first words take longer than any later ones, because they wake the speech model.
     await say();
     const talking = await processorPercent(async () => {
       for (const end = Date.now() + seconds * 1000; Date.now() < end; ) await say();
@@ -97,12 +97,12 @@ async function measureCaptions({ hour }: Extent): Promise<Figure[]> {
     });
     return [
       {
-        name: 'Processor time of a meeting with captions (while all are silent)',
+        name: 'Processor time of a meeting with captions (in silence)',
         ours: talking,
         reference: silent,
         unit: '%',
       },
-      { name: 'Stop to a readable draft of the meeting', ours: draftMs, unit: 'ms' },
+      { name: 'From Stop to a readable draft of the transcript', ours: draftMs, unit: 'ms' },
     ];
   } finally {
     await running.close();

@@ -41,7 +41,10 @@ async function bareModel() {
   };
 }
 
-/** What the program does around the model must not be felt: as many tokens a second as the model alone writes. */
+/**
+ * Compares the program with the bare model. What the program does around the model must not be noticeable: it should
+ * write as many tokens per second as the model alone.
+ */
 export async function measureModel({ brief }: Extent): Promise<Figure[]> {
   const environment = { ...process.env, TAVLO_LITE_GPU_LAYERS: '0' };
   const options = loadOptions({ contextTokens: 2048 } as LocalModel, MODEL, { threads: 1, environment });
@@ -75,7 +78,14 @@ export async function measureModel({ brief }: Extent): Promise<Figure[]> {
         return (tokens / ms) * 1000;
       },
     );
-    return [{ name: 'Notes by the on-device model', ...speeds, unit: 'tokens/s', aim: '98 % of the bare model' }];
+    return [
+      {
+        name: 'On-device model while it writes notes (bare model)',
+        ...speeds,
+        unit: 'tokens/s',
+        aim: '98 % of the bare model',
+      },
+    ];
   } finally {
     console.info = log;
     bare.end();

@@ -10,7 +10,7 @@ const DAYS = ['Monday', 'Tuesday', 'Thursday', 'Friday', 'the 20th', 'tomorrow',
 const SMALL_WORDS = 'we think that the plan about market number people really good team project detail'.split(' ');
 const SYLLABLES = ['ba', 'ko', 'ri', 'ten', 'lu', 'mar', 'so', 'vi', 'den', 'pa'];
 
-/** The same meeting each time. */
+/** Creates random speech from a fixed seed, so that the meeting is the same each time. */
 function createSpeech() {
   let state = 1;
   const random = (below: number) => {
@@ -38,7 +38,7 @@ function twoHoursOfSpeech(): string {
   return lines.join('\n');
 }
 
-/** Answers at once and at length, so that only the program's own work is measured. */
+/** A model that answers at once and at length, so that only the program's own work is measured. */
 function talkativeModel(): LightRunner {
   const { random, pick, rareWord, task } = createSpeech();
   return async ([system]) => {
@@ -70,9 +70,9 @@ export async function measureNotes({ brief }: Extent): Promise<Figure[]> {
       times.push(await timed(summarise));
     }
     return [
-      { name: 'Notes of two hours, without the model', ours: median(times), unit: 'ms' },
-      { name: '  longest block meanwhile', ours: median(blocks), unit: 'ms', aim: '< 50' },
-      { name: '  the first time', ours: first, unit: 'ms', aim: '< 50' },
+      { name: 'Notes of a two-hour meeting, without the model', ours: median(times), unit: 'ms' },
+      { name: '  longest block of the event loop', ours: median(blocks), unit: 'ms', aim: '< 50' },
+      { name: '  longest block in the first run', ours: first, unit: 'ms', aim: '< 50' },
     ];
   } finally {
     console.info = log;

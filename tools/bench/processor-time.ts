@@ -1,15 +1,15 @@
 import { readdirSync, readFileSync } from 'node:fs';
 
-/** The kernel counts in hundredths of a second. */
+/** The kernel counts processor time in hundredths of a second. */
 const TICK_MS = 10;
 
 type Process = { parent: number; ticks: number };
 
 function readProcess(pid: number): Process | null {
   try {
-    // The name before the last bracket can hold anything.
+    // The name of the process ends with the last bracket, and may contain anything.
     const fields = readFileSync(`/proc/${pid}/stat`, 'utf8').split(') ').pop()?.split(' ') ?? [];
-    // Its own time, and that of its children that have ended.
+    // The time of the process itself, and of its children that have ended.
     return { parent: Number(fields[1]), ticks: fields.slice(11, 15).reduce((sum, field) => sum + Number(field), 0) };
   } catch {
     return null;
@@ -27,11 +27,11 @@ function withAllBelow(root: number): [pid: number, found: Process][] {
   return [...processes].filter(([pid]) => isBelowRoot(pid));
 }
 
-/** The processor time that a process and all below it have used so far, in milliseconds. */
+/** Returns the processor time that a process and all its descendants have used so far, in milliseconds. */
 export const processorTimeMs = (root: number) =>
   withAllBelow(root).reduce((sum, [, { ticks }]) => sum + ticks * TICK_MS, 0);
 
-/** The memory that they hold now, in megabytes; what they share counts once. */
+/** Returns the memory that they use now, in megabytes. Memory that they share counts once. */
 export const memoryMb = (root: number) =>
   withAllBelow(root).reduce((sum, [pid]) => {
     const [, kilobytes = 0] = /^Pss:\s+(\d+)/m.exec(readFileSync(`/proc/${pid}/smaps_rollup`, 'utf8')) ?? [];

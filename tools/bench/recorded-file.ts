@@ -5,7 +5,7 @@ import { CLOCK, CLOCK_TURNS_AFTER_MS, SCENE_SIZE } from './recorded-scene';
 
 /** In decibels. */
 const AUDIBLE = -60;
-/** Pictures around a moment that tell the clock of it together. */
+/** The clock at a certain time is derived from all frames that are closer to it than this. */
 const NEAR_MS = 5000;
 
 const run = async (program: string, values: string[]) =>
@@ -14,7 +14,7 @@ const run = async (program: string, values: string[]) =>
 const spread = (values: number[]) => [...values].sort((a, b) => a - b);
 const partOf = (values: number[], part: number) => spread(values)[Math.floor(values.length * part)] ?? 0;
 
-/** In milliseconds. */
+/** Returns the times of all frames in milliseconds. */
 async function pictureTimes(file: string): Promise<number[]> {
   const entries = ['-select_streams', 'v:0', '-show_entries', 'packet=pts_time', '-of', 'csv=p=0'];
   const list = await run('ffprobe', ['-v', 'error', ...entries, file]);
@@ -22,7 +22,7 @@ async function pictureTimes(file: string): Promise<number[]> {
   return spread(times.filter(Boolean).map((time) => Number(time) * 1000));
 }
 
-/** How evenly the pictures of a recording follow each other, by the times that the file gives them. */
+/** Measures how evenly the frames of a recording follow each other, according to their times in the file. */
 export async function frameTimes(file: string) {
   const times = await pictureTimes(file);
   const gaps = times.slice(1).map((time, index) => time - (times[index] ?? 0));
@@ -30,7 +30,7 @@ export async function frameTimes(file: string) {
   const lost = gaps.reduce((sum, gap) => sum + Math.max(0, Math.round(gap / frameMs) - 1), 0);
   return {
     droppedPercent: (100 * lost) / (times.length + lost),
-    /** Nineteen of twenty pictures are no further from their place. */
+    /** 95 % of the gaps between frames differ from the usual one by no more than this. */
     jitterMs: partOf(
       gaps.map((gap) => Math.abs(gap - frameMs)),
       0.95,
@@ -38,7 +38,7 @@ export async function frameTimes(file: string) {
   };
 }
 
-/** What the clock in the scene's corner says in each picture. */
+/** Reads the clock in the scene's corner from each frame. */
 async function clockTimes(file: string): Promise<number[]> {
   const [width, height] = [CLOCK.bits * CLOCK.squarePx, CLOCK.squarePx];
   const corner = `crop=iw*${width}/${SCENE_SIZE.width}:ih*${height}/${SCENE_SIZE.height}:0:0`;
@@ -53,7 +53,7 @@ async function clockTimes(file: string): Promise<number[]> {
 
 type Level = { time: number; level: number };
 
-/** How loud each two hundredth of a second is, in decibels. */
+/** Returns the volume of each two-hundredth of a second, in decibels. */
 async function levelsOf(file: string): Promise<Level[]> {
   const loudness = 'lavfi.astats.Overall.RMS_level';
   const pieces = `aresample=48000,asetnsamples=240,astats=metadata=1:reset=1,ametadata=print:key=${loudness}:file=-`;
@@ -64,7 +64,7 @@ async function levelsOf(file: string): Promise<Level[]> {
   }));
 }
 
-/** The moments at which the sound comes close to its loudest. */
+/** Returns the times at which the sound comes close to its maximum. */
 function beepsIn(levels: Level[]): number[] {
   const least = levels.reduce((loudest, { level }) => Math.max(loudest, level), AUDIBLE) - 12;
   return levels
@@ -72,7 +72,7 @@ function beepsIn(levels: Level[]): number[] {
     .map(({ time }) => time);
 }
 
-/** The shorter way from one time to another on a clock that begins anew again and again. */
+/** Returns the shorter way from one time to another on a clock that starts again after `turn`. */
 function apart(from: number, to: number, turn: number): number {
   const way = (((to - from) % turn) + turn) % turn;
   return way > turn / 2 ? way - turn : way;
@@ -80,17 +80,25 @@ function apart(from: number, to: number, turn: number): number {
 
 type Recorded = {
   file: string;
-  /** About when it began, and when beeps left the speakers, in milliseconds since 1970. */
+  /**
+   * The approximate start of the recording, and the times at which beeps left the speakers, in milliseconds since 1970.
+   */
   startedAt: number;
   beeps: number[];
 };
 
-/** Reads the scene's clock and beeps in a recording. The clock was seen a moment after it had been drawn: `delayMs`. */
+/**
+ * Reads the scene's clock and beeps from a recording. `delayMs` is the time between drawing the clock and seeing it on
+ * the screen.
+ */
 export async function readScene({ file, startedAt, beeps }: Recorded) {
   const [times, clocks, levels] = await Promise.all([pictureTimes(file), clockTimes(file), levelsOf(file)]);
   const heard = beepsIn(levels);
 
-  /** What the clock showed when a part of the file was taken. Most pictures show a time that is already a little old. */
+  /**
+   * Returns what the clock showed when this part of the file was recorded. Most frames show a time that is already
+   * slightly old, so this relies on the most recent ones.
+   */
   function clockAt(fileMs: number, delayMs: number): number {
     const near = times.flatMap((time, index) => (Math.abs(time - fileMs) < NEAR_MS ? [{ time, index }] : []));
     const first = near[0] ?? { time: 0, index: 0 };
@@ -100,7 +108,7 @@ export async function readScene({ file, startedAt, beeps }: Recorded) {
   }
 
   return {
-    /** How much later than the picture of the same moment a beep is heard, in milliseconds. */
+    /** Returns how much later a beep is heard than the frame from the same moment is seen, in milliseconds. */
     soundAfterPictureMs(fromMs: number, toMs: number, delayMs: number): number {
       const inPart = heard.filter((time) => time >= fromMs && time < toMs);
       if (inPart.length === 0) throw new Error(`No beep was found in ${file}.`);
@@ -113,10 +121,10 @@ export async function readScene({ file, startedAt, beeps }: Recorded) {
       };
       return median(inPart.map((time) => apart(playedAt(time), clockAt(time, delayMs), CLOCK_TURNS_AFTER_MS)));
     },
-    /** How long after a time, in milliseconds since 1970, the first picture was taken that is in the file. */
+    /** Returns the milliseconds between `sinceMs`, a time since 1970, and the first frame in the file. */
     firstPictureAfterMs: (sinceMs: number, delayMs: number) =>
       apart(sinceMs, (clocks[0] ?? 0) + delayMs, CLOCK_TURNS_AFTER_MS),
-    /** The same for the first sound; the scene is never silent. */
+    /** The same for the first sound. The scene is never silent. */
     firstSoundAfterMs(sinceMs: number, delayMs: number): number {
       const first = levels.find(({ level }) => level > AUDIBLE)?.time ?? Number.POSITIVE_INFINITY;
       return first + apart(sinceMs, clockAt(0, delayMs), CLOCK_TURNS_AFTER_MS);

@@ -3,13 +3,15 @@ import { createXLink, reply } from '../../platform/linux/x11/x-link';
 
 export const SCENE_SIZE = { width: 1920, height: 1080 };
 
-/** The scene has a clock in its corner, in black and white squares, one for each bit of the milliseconds since 1970. */
+/**
+ * The scene has a clock in its corner. Its black and white squares are the lowest bits of the milliseconds since 1970.
+ */
 export const CLOCK = { bits: 20, squarePx: 24 };
 export const CLOCK_TURNS_AFTER_MS = 2 ** CLOCK.bits;
-/** Whenever the clock can be divided by this, a beep leaves the speakers. */
+/** A beep is played whenever the clock is a multiple of this. */
 const BEEP_EVERY_MS = 2048;
 
-/** Something moves in every frame, and something is always heard. */
+/** A page on which something moves in every frame, and something can always be heard. */
 export const SCENE = `<!doctype html><title>Scene</title>
 <style>
   body { margin: 0; background: #dfe6f2; font: 28px sans-serif; overflow: hidden }
@@ -63,8 +65,8 @@ const SAMPLES_PER_MS = 48;
 const LOUD = 12_000;
 
 /**
- * Notes when the beeps really leave the speakers, in milliseconds since 1970: on a busy computer the scene plays them
- * late. Answers them when it is called.
+ * Notes when the beeps really leave the speakers, in milliseconds since 1970, because the scene plays them late on a
+ * busy computer. The returned function ends this and returns the times.
  */
 export function hearBeeps(environment: Record<string, string>): () => number[] {
   const format = ['--format=s16le', `--rate=${SAMPLES_PER_MS * 1000}`, '--channels=1', '--latency-msec=10'];
@@ -92,7 +94,7 @@ export function hearBeeps(environment: Record<string, string>): () => number[] {
   };
 }
 
-/** Moves the pointer as somebody does who shows something: across the screen, and then a rest. */
+/** Moves the pointer like somebody who shows something: across the screen, then with a rest. */
 export function movePointer(display: string): () => void {
   const steps = Array.from({ length: 30 }, (_, step) => {
     const turn = (step / 30) * 2 * Math.PI;
@@ -109,7 +111,7 @@ export function movePointer(display: string): () => void {
 
 const PIXELS = 2;
 const LOOKS = 300;
-/** Inside the ring around the countdown's numbers, above them. */
+/** A point above the countdown's numbers, but inside the ring around them. */
 const COUNTDOWN = { x: SCENE_SIZE.width / 2, y: SCENE_SIZE.height / 2 - 90 };
 
 async function openScreen(display: string) {
@@ -119,7 +121,7 @@ async function openScreen(display: string) {
   const root = screen.screen[0]?.root ?? 0;
   return {
     close: link.close,
-    /** A row of pixels, four bytes each. */
+    /** Returns a row of pixels, with four bytes for each. */
     async row(x: number, y: number, width: number): Promise<Buffer> {
       const { data } = await reply<{ data: Buffer }>((answered) =>
         screen.client.GetImage(PIXELS, root, x, y, width, 1, 0xffff_ffff, answered),
@@ -129,7 +131,7 @@ async function openScreen(display: string) {
   };
 }
 
-/** Settles as soon as the countdown can be seen: nothing else is as dark there. */
+/** Resolves as soon as the countdown is visible, because nothing else is as dark at this point. */
 export async function countdownSeen(display: string): Promise<void> {
   const screen = await openScreen(display);
   let pixel: Buffer;
@@ -138,7 +140,7 @@ export async function countdownSeen(display: string): Promise<void> {
   screen.close();
 }
 
-/** How old the clock is by the time it can be seen. A browser needs some time from drawing to showing. */
+/** Returns how old the clock is by the time it is visible. A browser needs some time to show what it has drawn. */
 export async function clockDelayMs(display: string): Promise<number> {
   const screen = await openScreen(display);
   const delays: number[] = [];
@@ -152,6 +154,6 @@ export async function clockDelayMs(display: string): Promise<number> {
     delays.push((seen - shown + CLOCK_TURNS_AFTER_MS) % CLOCK_TURNS_AFTER_MS);
   }
   screen.close();
-  // A picture is shown until the next one: only the newest tell.
+  // Each frame stays on the screen until the next one, so only the shortest delays are useful.
   return delays.sort((a, b) => a - b)[Math.floor(LOOKS / 10)] ?? 0;
 }

@@ -15,12 +15,12 @@ import { clockDelayMs, countdownSeen, hearBeeps, movePointer, SCENE, SCENE_SIZE 
 import { openProgram } from './running-program';
 import { storeTwoHours } from './two-hours';
 
-/** Whatever is older is no clock. */
+/** An older clock isn't the scene's clock, but something else on the screen. */
 const SHOWN_WITHIN_MS = 2_000;
 
 type Phase = [phase: string, at: number];
 
-/** FFmpeg records the same screen and sound with the same size, rate and bits. */
+/** Records the same screen and sound with FFmpeg, in the same size and with the same rates. */
 async function recordWithFfmpeg(
   display: string,
   file: string,
@@ -34,7 +34,7 @@ async function recordWithFfmpeg(
       ...['-v', 'error', '-stats', '-y'],
       ...['-f', 'x11grab', '-framerate', fps, '-video_size', `${SCENE_SIZE.width}x${SCENE_SIZE.height}`, '-i', display],
       ...['-f', 'pulse', '-i', '@DEFAULT_MONITOR@'],
-      // Each picture at the time at which it was taken, as in a recording of ours.
+      // Keeps the time at which each frame was captured, as in Tavlo's recordings.
       ...['-fps_mode', 'passthrough', '-vf', `scale=${maxWidth}:-2`],
       ...['-c:v', 'libx264', '-preset', 'veryfast', '-pix_fmt', 'yuv420p', '-b:v', videoBitsPerSecond],
       ...['-c:a', 'aac', '-b:a', audioBitsPerSecond, file],
@@ -108,14 +108,17 @@ export async function measureRecording({ brief, hour }: Extent): Promise<Figure[
     const processorPercent = await processorPercentFor(capture.seconds);
     const stopped = Date.now();
     const path = await end();
-    // The library soon puts an MP4 in its place.
+    // The library soon replaces this file with an MP4.
     const file = join(folder, `${capture.quality}${extname(path)}`);
     linkSync(path, file);
     const frames = await frameTimes(file);
     return { ...begun, file, ...frames, processorPercent, playableMs: Date.now() - stopped };
   }
 
-  /** One recording, at first with the main window out of the way and then in sight, where it shows what is recorded. */
+  /**
+   * Makes a single recording, first with the main window hidden, then with the main window visible, which shows what is
+   * being recorded.
+   */
   async function recordInSight(capture: Capture) {
     await begin(capture);
     const away = await processorPercentFor(capture.seconds);
@@ -136,7 +139,7 @@ export async function measureRecording({ brief, hour }: Extent): Promise<Figure[
     await program.until(() => program.evaluate('!!window.murri'));
     await program.evaluate(`void murri.onRecorderStatus(({ phase }) => phase && phases.push([phase, Date.now()]))`);
     await program.evaluate(`void murri.onRecordingFinished((recording) => { finished = recording; })`);
-    // A busy computer takes a while to show the scene, and then another one to come to rest.
+    // A busy computer takes a while to show the scene, and then a while longer to settle down.
     await program.until(async () => (await clockDelayMs(display.name)) < SHOWN_WITHIN_MS, 60_000);
     await wait(3_000);
     const delayBefore = await clockDelayMs(display.name);
@@ -155,19 +158,19 @@ export async function measureRecording({ brief, hour }: Extent): Promise<Figure[
     const restAgain = movePointer(display.name);
     const movingTheirs = await reference(usual).finally(restAgain);
     const { away, inSight } = await recordInSight(usual);
-    // Last: long recordings are converted in the background.
+    // This comes last, because long recordings are converted in the background.
     const twoHoursMs = await storeTwoHours(program, ours.file);
 
     return [
-      { name: 'Click on "Start recording" to the "3"', ours: ours.countdownMs, unit: 'ms', aim: '≤ 500 ms' },
+      { name: 'From "Start recording" to the countdown', ours: ours.countdownMs, unit: 'ms', aim: '≤ 500 ms' },
       {
-        name: 'End of the countdown to the first picture',
+        name: 'From the end of the countdown to the first frame',
         ours: film.firstPictureAfterMs(ours.zero, delayBefore),
         unit: 'ms',
         aim: '≤ 100 ms',
       },
       {
-        name: 'End of the countdown to the first sound',
+        name: 'From the end of the countdown to the first sound',
         ours: film.firstSoundAfterMs(ours.zero, delayBefore),
         unit: 'ms',
         aim: '≤ 100 ms',
@@ -180,48 +183,60 @@ export async function measureRecording({ brief, hour }: Extent): Promise<Figure[
         aim: '≤ 1.2',
       },
       {
-        name: 'The same, usual quality, moving pointer',
+        name: '  in the usual quality, with a moving pointer',
         ours: moving.processorPercent,
         reference: movingTheirs.processorPercent,
         unit: '%',
       },
       {
-        name: 'With the main window in sight (out of sight)',
+        name: '  with the main window visible (hidden)',
         ours: inSight,
         reference: away,
         unit: '%',
       },
-      { name: 'Dropped frames', ours: ours.droppedPercent, reference: theirs.droppedPercent, unit: '%', aim: '≤ 1' },
       {
-        name: 'The same, usual quality, moving pointer',
+        name: 'Dropped frames (FFmpeg)',
+        ours: ours.droppedPercent,
+        reference: theirs.droppedPercent,
+        unit: '%',
+        aim: '≤ 1',
+      },
+      {
+        name: '  in the usual quality, with a moving pointer',
         ours: moving.droppedPercent,
         reference: movingTheirs.droppedPercent,
         unit: '%',
         aim: '≤ 1',
       },
-      { name: 'Jitter of the frames', ours: ours.jitterMs, reference: theirs.jitterMs, unit: 'ms', aim: '≤ 5 ms' },
       {
-        name: 'Sound after picture, at the start',
+        name: 'Jitter of the frames (FFmpeg)',
+        ours: ours.jitterMs,
+        reference: theirs.jitterMs,
+        unit: 'ms',
+        aim: '≤ 5 ms',
+      },
+      {
+        name: 'Sound behind the picture, at the start (FFmpeg)',
         ours: film.soundAfterPictureMs(0, partMs, delayBefore),
         reference: filmOfTheirs.soundAfterPictureMs(0, endMs, delayAfter),
         unit: 'ms',
         aim: '≤ 20 ms',
       },
       {
-        name: `Sound after picture, after ${long.seconds} s`,
+        name: `  after ${long.seconds} s`,
         ours: film.soundAfterPictureMs(endMs - partMs, endMs, delayAfter),
         unit: 'ms',
         aim: '≤ 20 ms',
       },
       {
-        name: 'Stop to a playable file',
+        name: 'From Stop to a playable file (FFmpeg)',
         ours: moving.playableMs,
         reference: movingTheirs.stopMs,
         unit: 'ms',
         aim: '≤ 700 ms',
       },
       {
-        name: 'The same after two hours, without the end of the recorder',
+        name: '  after two hours, without the time to end the recorder',
         ours: twoHoursMs,
         unit: 'ms',
         aim: '≤ 14 s',

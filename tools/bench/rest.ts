@@ -9,10 +9,12 @@ import { processorTimeMs } from './processor-time';
 import { openProgram } from './running-program';
 
 const FILM_SECONDS = 20;
-/** After a start, and after a new recording, there is work that nobody has to ask for. */
+/** After a start or a new recording, the program still has work to do in the background. */
 const SETTLES_MS = 30_000;
 
-/** What Tavlo takes while nobody does anything, beside a browser with one window in the same minutes. */
+/**
+ * Measures the processor time of Tavlo while nobody uses it, and of a browser with a single window at the same time.
+ */
 export async function measureRest({ brief }: Extent): Promise<Figure[]> {
   const seconds = brief ? 20 : 120;
   const running = await openProgram({ panel: true });
@@ -42,14 +44,14 @@ export async function measureRest({ brief }: Extent): Promise<Figure[]> {
 
   try {
     await program.until(() => program.evaluate('murri.whisperStatus().then(({ ready }) => ready)'), 60_000);
-    const library = await atRest('The library, in sight');
+    const library = await atRest('Processor time while idle, library visible (bare browser)');
     await openFilm();
     await program.until(() => program.evaluate(`document.querySelector('video').play().then(() => true)`), 60_000);
     await wait(3_000);
     await program.evaluate(`document.querySelector('video').pause()`);
-    const film = await atRest('A paused film, in sight');
+    const film = await atRest('  with a paused film visible');
     await program.closeWindow();
-    const tray = await atRest('In the tray', 'at most 1 % more');
+    const tray = await atRest('  in the tray', 'at most 1 % more');
     return [library, film, tray];
   } finally {
     await bare.close();

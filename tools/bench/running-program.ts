@@ -10,7 +10,7 @@ import { environmentFor, startLocalServices } from '../services';
 
 const PERSON = { email: 'ann@tavlo.test', password: 'correct horse', fullName: 'Ann Example' };
 
-/** The built program on a screen of its own, with somebody signed in. */
+/** Starts the built program on a separate screen, and signs somebody in. */
 export async function openProgram({
   size = '1280x800',
   keyring = false,
@@ -18,9 +18,9 @@ export async function openProgram({
   environment = {},
 }: {
   size?: string;
-  /** With one the sign-in outlasts the run, and what is recorded gets encrypted. */
+  /** With a keyring, the sign-in outlasts the run, and recordings are encrypted. */
   keyring?: boolean;
-  /** With one there is a tray, and a closed window is hidden in it. */
+  /** With a panel, there is a tray, and a closed window is hidden in it. */
   panel?: boolean;
   environment?: Record<string, string>;
 } = {}) {
@@ -48,7 +48,10 @@ export async function openProgram({
     start() {
       ended = program.start();
     },
-    /** Records what is heard on this computer, until the meeting has been captioned for a moment. */
+    /**
+     * Starts a meeting that records the sound of this computer, and waits until captions have been running for a
+     * moment.
+     */
     async startMeeting() {
       const speech = () => program.evaluate<{ ready: boolean }>('murri.whisperStatus()');
       await program.until(async () => (await speech()).ready, 60_000);
@@ -77,7 +80,7 @@ export async function openProgram({
   await services.addPerson(PERSON);
   running.start();
   await program.until(() => program.evaluate('Boolean(window.murri)'), 60_000);
-  // Nobody is shown around a program that is measured.
+  // Skips the introduction, which isn't part of the measurements.
   await program.evaluate(`localStorage.setItem('tavlo.onboarding.${PERSON.email}', '1')`);
   await program.evaluate(`murri.accountSignIn(${JSON.stringify(PERSON.email)}, ${JSON.stringify(PERSON.password)})`);
   return running;

@@ -16,21 +16,21 @@ const SENTENCES = [
   'Bob will call the customer tomorrow.',
 ];
 
-/** In an order that does not repeat itself soon: a recogniser takes repetitions for its own. */
+/** Varies the order of the sentences, because speech recognition takes repetitions for its own mistakes. */
 const talk = (minutes: number): SpokenLine[] =>
   Array.from({ length: minutes * 24 }, (_, i) => ({
     text: SENTENCES[(i * 7 + Math.floor(i / 10)) % SENTENCES.length] ?? '',
     voice: i % 2 ? 'rms' : 'slt',
   }));
 
-/** Against the bare transcriber, with the same model and as many threads. */
+/** Compares the program with the bare transcriber, with the same model and the same number of threads. */
 export async function measureSpeech({ brief }: Extent): Promise<Figure[]> {
   const folder = mkdtempSync(join(tmpdir(), 'tavlo-speech-'));
   const minutes = brief ? 2 : 10;
   const tools = speechToolsIn(join(folder, 'data'));
   const { whisper, runtime } = tools;
   const wav = makeMedia(join(folder, 'talk.wav'), { picture: false, spoken: talk(minutes) });
-  // The speaker tool for tests says nothing about the real one.
+  // Turns off the speaker tool, because the one for tests says nothing about the speed of the real one.
   const transcriber = createTranscriber({
     whisper,
     runtime,
@@ -50,7 +50,7 @@ export async function measureSpeech({ brief }: Extent): Promise<Figure[]> {
     );
     return [
       { name: `Transcribe ${minutes} minutes (whisper-cli)`, ...times, unit: 'ms', aim: '≤ 1.05' },
-      { name: '  memory held afterwards', ours: Math.max(0, memoryMb(process.pid) - before), unit: 'MB' },
+      { name: '  memory that is still used afterwards', ours: Math.max(0, memoryMb(process.pid) - before), unit: 'MB' },
     ];
   } finally {
     await runtime.stop();

@@ -6,10 +6,10 @@ import { type Extent, type Figure, inTurn, timed } from './measure';
 import { openProgram } from './running-program';
 
 const PIXELS = 2;
-/** Text on a page has many shades, an empty window one or two. */
+/** A page with text has many shades, an empty window only one or two. */
 const SHADES_OF_TEXT = 12;
 
-/** From the launch until the main window shows its page, for a user who is signed in. */
+/** Measures the time from the launch until the main window shows its page, for a user who is signed in. */
 export async function measureStart({ brief }: Extent): Promise<Figure[]> {
   const running = await openProgram({ keyring: true });
   await running.quit();
@@ -57,7 +57,7 @@ export async function measureStart({ brief }: Extent): Promise<Figure[]> {
         return time;
       },
     );
-    return [{ name: 'Start until the main window has drawn', ...times, unit: 'ms', aim: '≤ 1.2' }];
+    return [{ name: 'From the launch to a drawn main window (bare browser)', ...times, unit: 'ms', aim: '≤ 1.2' }];
   } finally {
     link.close();
     await running.close();

@@ -10,12 +10,12 @@ import { SCENE_SIZE } from './recorded-scene';
 const SECONDS = 2 * 60 * 60;
 
 /**
- * How long the program needs to store a capture of two hours and to play it, in milliseconds. The capture's media is not
- * recorded but made of a shorter one.
+ * Returns how long the program needs to store a capture of two hours and to play it, in milliseconds. The capture isn't
+ * recorded, but made by repeating a shorter one.
  */
 export async function storeTwoHours(program: ReturnType<typeof programIn>, film: string): Promise<number> {
   const long = join(dirname(film), 'two-hours.webm');
-  // Without an index and a length, as recorders leave it.
+  // Writes neither an index nor a duration, like a recorder.
   const asRecorded = ['-c', 'copy', '-t', `${SECONDS}`, '-f', 'matroska', '-live', '1', long];
   await promisify(execFile)('ffmpeg', ['-v', 'error', '-y', '-stream_loop', '-1', '-i', film, ...asRecorded]);
   const about = JSON.stringify({ mime: 'video/webm', quality: 'balanced', ...SCENE_SIZE });

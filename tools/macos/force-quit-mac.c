@@ -1,8 +1,8 @@
 /*
- * Ends Tavlo when Command+Option+Shift+Q is pressed, even while Tavlo itself hangs: the hot key belongs to this small
- * program of its own. Tavlo compiles it on the user's Mac and starts it with its own process id.
+ * Ends Tavlo when Command+Option+Shift+Q is pressed, even if Tavlo itself hangs, because this small, separate program
+ * owns the hot key. Tavlo compiles it on the user's Mac and starts it with its own process id.
  *
- * It writes one line: "armed" when it holds the hot key, "hotkey-failed" when it could not get it.
+ * It prints one line: "armed" if it has the hot key, "hotkey-failed" if it could not get it.
  */
 #include <Carbon/Carbon.h>
 #include <errno.h>
@@ -16,7 +16,7 @@
 
 static pid_t tavlo;
 
-/* Appends the direct children of a process, without this program. */
+/* Appends the direct children of a process, except for this program. */
 static int list_children(pid_t parent, pid_t *found, int count) {
   char command[64];
   long child;
@@ -30,7 +30,7 @@ static int list_children(pid_t parent, pid_t *found, int count) {
   return count;
 }
 
-/* Every child dies before its parent and Tavlo dies last, so that nobody is left to start anything again. */
+/* Kills each child before its parent, and Tavlo last, so that no process is left that could start another one. */
 static void kill_tree(pid_t root) {
   static pid_t waiting[MOST_PROCESSES];
   static pid_t tree[MOST_PROCESSES];
@@ -56,7 +56,7 @@ static OSStatus hot_key_pressed(EventHandlerCallRef next, EventRef event, void *
   exit(0);
 }
 
-/* On a thread of its own: without Tavlo, nothing may keep this program alive. */
+/* Runs on a separate thread, so that nothing can keep this program alive after Tavlo has ended. */
 static void *leave_with_tavlo(void *data) {
   (void)data;
   for (;;) {
@@ -75,7 +75,7 @@ int main(int count, char **values) {
   }
   tavlo = (pid_t)id;
 
-  /* No Dock icon and no menu bar. */
+  /* Shows neither a Dock icon nor a menu bar. */
   ProcessSerialNumber self = {0, kCurrentProcess};
   TransformProcessType(&self, kProcessTransformToUIElementApplication);
 

@@ -1,5 +1,5 @@
-// Reads the text in a picture, line by line, with what macOS has for it. Tavlo compiles this on the user's Mac and
-// calls it with the path of a picture. It writes the lines with their boxes, in pixels from the top left, as JSON.
+// Reads the text in a picture line by line, with the text recognition of macOS. Tavlo compiles this on the user's Mac
+// and calls it with the path of a picture. It prints the lines with their boxes as JSON, in pixels from the top left.
 import AppKit
 import Vision
 
@@ -11,7 +11,7 @@ else { exit(2) }
 
 let request = VNRecognizeTextRequest()
 request.recognitionLevel = .accurate
-// Names are no words of any language.
+// Language correction would change names, because they are in no dictionary.
 request.usesLanguageCorrection = false
 do {
   try VNImageRequestHandler(cgImage: bitmap, orientation: .up).perform([request])

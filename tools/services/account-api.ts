@@ -8,11 +8,11 @@ import type { Sessions } from './sessions';
 
 const HANDOFF_LIFETIME_MS = 5 * 60_000;
 const RECOVERY_LIFETIME_MS = 15 * 60_000;
-/** The program repeats a refused request once with a new token, so one wrong code counts twice. */
+/** The program repeats a refused request once with a new token, so each wrong code counts twice. */
 const RECOVERY_ATTEMPTS = 10;
 const DAY_MS = 24 * 60 * 60 * 1000;
 
-/** Codes with which the browser hands a finished sign-in to the program. Each works once. */
+/** Creates the codes with which the browser hands a completed sign-in to the program. Each works only once. */
 export function createHandoffs() {
   const codes = new Map<string, { personId: string; until: number }>();
   return {
@@ -34,12 +34,12 @@ export type Handoffs = ReturnType<typeof createHandoffs>;
 export function ageStatusOf({ birthMonth, birthYear }: Person): 'unknown' | 'adult' | 'minor' {
   if (!birthMonth || !birthYear) return 'unknown';
   const today = new Date();
-  // Nobody says the day, so the month of the birthday still counts as before it.
+  // The day of the birthday isn't known, so people only turn a year older when the month is over.
   const years = today.getFullYear() - birthYear - (today.getMonth() + 1 > birthMonth ? 0 : 1);
   return years >= 18 ? 'adult' : 'minor';
 }
 
-/** Birth month and year from a form or a request; null when they make no sense. */
+/** Reads the birth month and year from a form or a request. Both are null if they make no sense. */
 export function readBirth(month: unknown, year: unknown): { birthMonth: number | null; birthYear: number | null } {
   const [birthMonth, birthYear] = [Number(month), Number(year)];
   const sensible =
@@ -62,7 +62,7 @@ type Outside = {
 };
 
 export function accountApiRoutes({ records, sessions, storage, handoffs, consoleAddress }: Outside): Route[] {
-  /** An answer that needs to know who asks. */
+  /** Creates an answer that depends on who is signed in. */
   const signedIn =
     (answer: (person: Person, call: Call) => unknown | Promise<unknown>) =>
     async (call: Call): Promise<Answer> => ({
@@ -81,7 +81,7 @@ export function accountApiRoutes({ records, sessions, storage, handoffs, console
         if (!(await passwordMatches(text(password), person?.password ?? null)) || !person) {
           throw new Refusal(401, 'The e-mail address or the password is not right.');
         }
-        // Sign-ins that still lack a second factor are the hosted service's to judge.
+        // If the account has a second factor, this sign-in still lacks it. Checking that is up to the hosted service.
         return { json: sessions.start(person, person.secondFactor?.confirmed ? 'hosted' : 'own') };
       },
     ],
@@ -451,7 +451,7 @@ export function accountApiRoutes({ records, sessions, storage, handoffs, console
         return { challengeSecret: person.recovery.challengeSecret, serverMaterial: person.recovery.material };
       }),
     ],
-    // Earlier versions of the program give the key up after a recovery.
+    // Earlier versions of the program delete the key after a recovery.
     [
       'DELETE',
       '/encryption/recovery/cleanup',

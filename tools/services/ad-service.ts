@@ -1,4 +1,4 @@
-/** The service that ads come from. Nobody has published how it answers: this is what the program was written for. */
+/** The service that provides ads. Its answers aren't documented anywhere, so they follow what the program expects. */
 
 import { Readable } from 'node:stream';
 import sharp from 'sharp';
@@ -16,7 +16,10 @@ const NOT_FOUND = new Refusal(404, 'There is no such place for an ad.');
 
 const sizeOf = (placement: string) => Object.values(SLOTS).find((slot) => slot.placement === placement);
 
-/** Made-up offers, drawn in the size that each place wants. Whoever clicks one has bought it at the next question. */
+/**
+ * Offers made-up ads, drawn in the size of each placement. An offer that was clicked counts as bought the next time the
+ * program asks.
+ */
 export function adServiceRoutes(address: () => string): Route[] {
   const clicked = new Set<string>();
   return [

@@ -1,19 +1,19 @@
-/** People's accounts at Google and Microsoft, as far as their calendars go. */
+/** Accounts at Google and Microsoft, reduced to their calendars. */
 
 export type CalendarHost = 'google' | 'microsoft';
 
 export type StoredEvent = {
   id: string;
   title: string;
-  /** Times in any zone, or bare dates. */
+  /** Times in any time zone, or dates without a time. */
   start: string;
   end: string;
   description?: string;
   location?: string;
-  /** A call of the host's own: Google Meet or Microsoft Teams. */
+  /** The address of a call in the host's own service: Google Meet or Microsoft Teams. */
   callUrl?: string;
   attendees?: { name?: string; email: string; self?: boolean; isRoom?: boolean; hasDeclined?: boolean }[];
-  /** Who has made the entry, where that wasn't the organiser. */
+  /** Who has created the event, if that wasn't the organiser. */
   madeBy?: string;
   cancelled?: boolean;
 };
@@ -25,16 +25,16 @@ export type CalendarAccount = {
   email: string;
   name: string;
   events: StoredEvent[];
-  /** The company of a work account has left it to Microsoft what its people may agree to. */
+  /** Whether this is a work account whose company lets Microsoft decide what its people may consent to. */
   agreesToLittle?: boolean;
-  /** What programs may do in the account's name. The user can take that back at any time. */
+  /** The access that programs have to the account. The user can revoke it at any time. */
   grants: Grant[];
 };
 
 const MINUTE = 60_000;
 const DAY = 24 * 60 * MINUTE;
 
-/** What somebody finds in a calendar that they have just connected; one of the meetings is under way. */
+/** The events in a calendar that was just connected. One of the meetings is taking place now. */
 export function sampleEvents(host: CalendarHost, self: string, now = Date.now()): StoredEvent[] {
   const from = (start: number, minutes: number) => ({
     start: new Date(now + start).toISOString(),
@@ -65,7 +65,7 @@ export function sampleEvents(host: CalendarHost, self: string, now = Date.now())
   ];
 }
 
-/** The events that touch the window, in their order. */
+/** Returns the events that overlap with this period, in order. */
 export function eventsWithin({ events }: CalendarAccount, from: string | null, to: string | null): StoredEvent[] {
   const [first, last] = [Date.parse(from ?? ''), Date.parse(to ?? '')];
   return events

@@ -1,5 +1,5 @@
 /**
- * The sign-ins of Google and Microsoft, as their documentation has them: "OAuth 2.0 for desktop apps" and "How to handle
+ * The sign-ins of Google and Microsoft. They follow the documentation: "OAuth 2.0 for desktop apps" and "How to handle
  * granular permissions" by Google, "Microsoft identity platform and OAuth 2.0 authorization code flow" and "Manage app
  * consent policies" by Microsoft.
  */
@@ -15,7 +15,7 @@ import { listOutlookEvents } from './outlook-events';
 import type { Records } from './records';
 import { microsoftId, teamsRoutes } from './teams-host';
 
-/** The program as Google and Microsoft know it here. */
+/** The client ids under which Google and Microsoft know the program here. */
 export const LOCAL_CLIENTS = {
   google: { id: 'tavlo-local.apps.googleusercontent.com', secret: 'local-google-secret' },
   microsoft: { id: '00000000-7a76-106c-0000-000000000000' },
@@ -24,7 +24,7 @@ export const LOCAL_CLIENTS = {
 const NAMES = { google: 'Google', microsoft: 'Microsoft' };
 const CODE_LIFETIME_MS = 10 * 60_000;
 
-/** Who somebody is. Google asks about these all at once, and gives some of them under another name. */
+/** Scopes that tell who the user is. Google asks for all of them at once, and returns some under another name. */
 const IDENTITY_SCOPES: Record<string, string> = {
   openid: 'openid',
   email: 'https://www.googleapis.com/auth/userinfo.email',
@@ -52,15 +52,18 @@ const KNOWN_SCOPES = {
   ],
 };
 
-/** For these, "Microsoft recommended user consent policy" wants an administrator. */
+/** Under the "Microsoft recommended user consent policy", these need an administrator. */
 const FOR_ADMINISTRATORS = [...OUTLOOK_SCOPES, 'People.Read', 'Chat.Read', 'Chat.ReadWrite'];
 
-/** Both write their refusals in the same form, each in its own words. */
+/** Both hosts report errors in the same form, but with different texts. */
 const refuse = (status: number, error: string, error_description: string): never => {
   throw new Refusal(status, error_description, { error, error_description });
 };
 
-/** What was granted, as the hosts write it. Google does so in the address that the browser comes back with, too. */
+/**
+ * Returns the granted scopes under the names that the host uses. Google also adds them to the address to which the
+ * browser returns.
+ */
 const namesOf = (host: CalendarHost, scopes: string[]) =>
   scopes.map((scope) => (host === 'google' && IDENTITY_SCOPES[scope]) || scope).join(' ');
 
@@ -108,7 +111,7 @@ export function calendarHostRoutes({ records, folder, address, accessTokenSecond
   };
   const codes = new Map<string, Code>();
 
-  /** Whoever signs in for the first time finds a calendar with something in it. */
+  /** Finds an account. Somebody who signs in for the first time gets a calendar with sample events. */
   function accountOf(host: CalendarHost, email: string, name: string): CalendarAccount {
     const known = records.calendarAccounts.find((one) => one.host === host && one.email === email);
     if (known) return known;
@@ -117,7 +120,9 @@ export function calendarHostRoutes({ records, folder, address, accessTokenSecond
     return account;
   }
 
-  /** What the program has sent the browser with. Only a receiver on this computer may get a code. */
+  /**
+   * Reads the request with which the program has opened the browser. Only a receiver on this computer may get a code.
+   */
   function readWish(host: CalendarHost, values: URLSearchParams) {
     const given = (name: string) => values.get(name) ?? '';
     const [clientId, redirect] = [given('client_id'), given('redirect_uri')];
@@ -133,7 +138,10 @@ export function calendarHostRoutes({ records, folder, address, accessTokenSecond
     return { redirect, scopes, state: given('state'), challenge: given('code_challenge') };
   }
 
-  /** Google lets the user choose, with nothing chosen at first. At Microsoft it is all or nothing. */
+  /**
+   * Returns the scopes that users can select on the page. Google lets them choose, and selects none at first. Microsoft
+   * only lets them accept all or none.
+   */
   const chosenByUser = (host: CalendarHost, scopes: string[]) =>
     host === 'google' ? scopes.filter((scope) => !(scope in IDENTITY_SCOPES)) : [];
 
@@ -167,7 +175,7 @@ export function calendarHostRoutes({ records, folder, address, accessTokenSecond
     if (form.get('decision') !== 'allow') return goTo(WORDS[host].cancelled);
     const account = accountOf(host, (form.get('email') ?? '').trim().toLowerCase(), form.get('name') ?? '');
     if (account.agreesToLittle && scopes.some((scope) => FOR_ADMINISTRATORS.includes(scope))) {
-      // From "Need admin approval", this is the only way back. It gives no reason.
+      // This is the only way back from the page "Need admin approval". It gives no reason.
       return goTo({ error: 'access_denied', error_subcode: 'cancel' });
     }
     const leftOut = chosenByUser(host, scopes).filter((scope) => !form.getAll('scope').includes(scope));
@@ -180,7 +188,7 @@ export function calendarHostRoutes({ records, folder, address, accessTokenSecond
     });
   }
 
-  /** What the code was given for; each works once. */
+  /** Returns what the code was issued for. Each code works only once. */
   function redeemCode(host: CalendarHost, form: URLSearchParams): Code {
     const code = form.get('code') ?? '';
     const given = codes.get(code);
@@ -198,7 +206,7 @@ export function calendarHostRoutes({ records, folder, address, accessTokenSecond
 
   function grantOf(host: CalendarHost, holds: (grant: Grant) => boolean) {
     for (const account of records.calendarAccounts) {
-      // Records of older versions don't say what was granted.
+      // Records of older versions don't contain the granted scopes.
       const grant = account.host === host ? account.grants.find((one) => one.scopes && holds(one)) : undefined;
       if (grant) return { account, grant };
     }
@@ -226,12 +234,12 @@ export function calendarHostRoutes({ records, folder, address, accessTokenSecond
     if (!known) return refuse(400, 'invalid_grant', WORDS[host].revoked);
     const more = (form.get('scope') ?? '').split(' ').filter((scope) => scope && !known.grant.scopes.includes(scope));
     if (host === 'microsoft' && more.length > 0) refuse(400, 'invalid_grant', WORDS.microsoft.notAgreed);
-    // Google's refresh token stays, Microsoft's is replaced each time.
+    // Google's refresh token stays the same, Microsoft's is replaced each time.
     return answerFor(host, known.account, known.grant, host === 'microsoft');
   }
 
   function answerFor(host: CalendarHost, { email }: CalendarAccount, grant: Grant, isReplaced: boolean): Answer {
-    // Microsoft gives none to a program that hasn't asked for it.
+    // Microsoft only issues a refresh token to programs that have asked for `offline_access`.
     const isLasting = host === 'google' || grant.scopes.includes('offline_access');
     const refreshToken = isReplaced && isLasting ? randomToken() : '';
     if (refreshToken) grant.refreshToken = digest(refreshToken);
@@ -249,7 +257,7 @@ export function calendarHostRoutes({ records, folder, address, accessTokenSecond
     };
   }
 
-  /** For requests with a token that still counts, and that was given for one of these scopes if any are named. */
+  /** Answers requests whose token is still valid. If `scopes` aren't empty, the token needs one of them. */
   const withAccount =
     (
       host: CalendarHost,

@@ -20,7 +20,9 @@ const accountCard = ({ host, email, events, grants }: CalendarAccount, index: nu
     <button class="primary">Add</button></form>
   <form method="post" action="/calendars/${index}/revoke"><button class="plain">Take Tavlo’s access back</button></form>`;
 
-/** Where whoever tries Tavlo out fills the calendars that it reads, and takes them away from it. */
+/**
+ * A page for people who try Tavlo out. They can add events to the calendars that Tavlo reads, and revoke its access.
+ */
 export function calendarPageRoutes(records: Records): Route[] {
   const change =
     (act: (account: CalendarAccount, form: URLSearchParams) => void) =>

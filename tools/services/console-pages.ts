@@ -5,7 +5,7 @@ import { consoleStyle } from './console-style';
 import { html, Markup } from './markup';
 import type { Connection, Mail, Organisation, Person } from './records';
 
-/** Where a sign-in leads: back to the program, or on within the console. */
+/** Where a sign-in leads: back to the program, or to another page of the console. */
 export type Onward = { appRedirect: string; next: string };
 
 function picture(...path: string[]): Markup {
@@ -20,7 +20,7 @@ const brand = () => html`<a class="brand" href="/">${picture('murri-logo.svg')}<
 
 export type Page = { title: string; body: Markup; script?: string };
 
-/** The whole document. Scripts run only with the answer's own nonce. */
+/** Renders the whole document. Scripts only run with the nonce of this answer. */
 export function renderPage({ title, body, script }: Page, nonce: string): string {
   return html`<!doctype html>
 <html lang="en">
@@ -149,7 +149,9 @@ export const downloadPage = (version: string): Page =>
     html`<p class="download-hero-meta">v${version}</p>`,
   );
 
-/** The app opens the console signed in: its token waits behind the `#`, where no server sees it. */
+/**
+ * The program opens the console signed in. It passes its token after the `#`, which browsers never send to a server.
+ */
 const ADOPT_SESSION = `
 const given = new URLSearchParams(location.hash.slice(1)).get('access_token');
 if (given) {
@@ -228,7 +230,7 @@ export function profilePage(person: Person, newSecret = '', message: { error?: s
   );
 }
 
-/** The settings that a workspace can share with its members, by what it connects to. */
+/** The settings that a workspace can share with its members, for each service that it can connect. */
 export const CONNECTION_FIELDS: Record<string, { title: string; fields: Record<string, string> }> = {
   slack: { title: 'Slack', fields: { clientId: 'Client ID' } },
   google_calendar: { title: 'Google Calendar', fields: { clientId: 'Client ID' } },

@@ -32,13 +32,13 @@ export function signatureMatches(text: string, signature: string, secret: string
   return sameBytes(Buffer.from(sign(text, secret)), Buffer.from(signature));
 }
 
-/** A JSON Web Token, signed with the services' own secret. */
+/** Creates a JSON Web Token, signed with the services' own secret. */
 export function makeJwt(claims: Record<string, unknown>, secret: string): string {
   const content = `${part({ alg: 'HS256', typ: 'JWT' })}.${part(claims)}`;
   return `${content}.${sign(content, secret)}`;
 }
 
-/** The claims of a token that is ours and has not run out, else null. */
+/** Returns the claims of a token if it was signed here and has not expired, otherwise null. */
 export function readJwt(token: string, secret: string): Record<string, unknown> | null {
   const [head = '', body = '', signature = ''] = token.split('.');
   if (!signatureMatches(`${head}.${body}`, signature, secret)) return null;
@@ -48,12 +48,12 @@ export function readJwt(token: string, secret: string): Record<string, unknown> 
 
 const BASE32 = 'ABCDEFGHIJKLMNOPQRSTUVWXYZ234567';
 
-/** 160 random bits in the letters that authenticator apps take. */
+/** Creates 160 random bits, written in the letters that authenticator apps accept. */
 export function newFactorSecret(): string {
   return Array.from(randomBytes(32), (byte) => BASE32[byte & 31]).join('');
 }
 
-/** The six digits that an authenticator app shows for the secret at a time. */
+/** Returns the six digits that an authenticator app shows for this secret at a certain time. */
 export function factorCode(secret: string, atMs = Date.now()): string {
   const bits = Array.from(secret, (letter) => BASE32.indexOf(letter).toString(2).padStart(5, '0')).join('');
   const key = Buffer.from((bits.match(/.{8}/g) ?? []).map((byte) => Number.parseInt(byte, 2)));
@@ -64,7 +64,7 @@ export function factorCode(secret: string, atMs = Date.now()): string {
   return String((mac.readUInt32BE(start) & 0x7fffffff) % 1_000_000).padStart(6, '0');
 }
 
-/** One step before and after counts too: clocks differ, and people type slowly. */
+/** Also accepts the codes before and after the current one, because clocks differ and people type slowly. */
 export function factorCodeMatches(secret: string, code: string): boolean {
   const given = Buffer.from(code.replace(/\s/g, ''));
   return [-30_000, 0, 30_000].some((offset) => sameBytes(Buffer.from(factorCode(secret, Date.now() + offset)), given));

@@ -1,4 +1,4 @@
-/** Events as "Events: list" and "Events: get" of Google's Calendar API reference describe them. */
+/** Events as described in "Events: list" and "Events: get" of Google's Calendar API reference. */
 
 import { type CalendarAccount, eventsWithin, isDay, type StoredEvent } from './calendar-accounts';
 import { type Answer, type Call, Refusal } from './http';
@@ -7,7 +7,7 @@ const refuse = (code: number, message: string): never => {
   throw new Refusal(code, message, { error: { code, message } });
 };
 
-/** Google takes no time without its offset. */
+/** Google only accepts times with their offset. */
 const HAS_OFFSET = /T.*(?:Z|[+-]\d\d:\d\d)$/;
 
 export function listGoogleEvents(account: CalendarAccount, { url: { searchParams: asked } }: Call): Answer {
@@ -28,11 +28,14 @@ export function getGoogleEvent(account: CalendarAccount, { params, url }: Call):
   return found ? { json: asGoogleEvent(found, account, url.searchParams) } : refuse(404, 'Not Found');
 }
 
-/** The owner of the calendar has organised it. Google names people only where it knows more of them than the address. */
+/**
+ * Returns an event in Google's format. The owner of the calendar is the organiser. Google only adds the name of a
+ * person if it knows more than the address.
+ */
 function asGoogleEvent(event: StoredEvent, { email }: CalendarAccount, asked: URLSearchParams) {
   const { id, title, start, end, callUrl, attendees = [], madeBy, cancelled, ...texts } = event;
   const time = (value: string) => (isDay(value) ? { date: value } : { dateTime: value });
-  // With more people than that, only the user is named.
+  // If there are more attendees than requested, only the user is listed.
   const isTooMany = attendees.length > Number(asked.get('maxAttendees') ?? Number.POSITIVE_INFINITY);
   const named = isTooMany ? attendees.filter(({ self }) => self) : attendees;
   return {

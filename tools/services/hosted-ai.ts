@@ -23,7 +23,7 @@ function describeUsage({ localAiUse = {}, hostedAiUse = {} }: Person) {
   return { allowance: MONTHLY_UNITS, used: unitsIn(hostedAiUse) + localUsed, localUsed };
 }
 
-/** The same request sent again is answered again, and counted once. */
+/** Runs a task. If the same request is sent again, it gets an answer again, but only counts once. */
 async function runTask(call: Call, person: Person, records: Records) {
   const task = TASKS[call.params.task ?? ''];
   if (!task) throw new Refusal(404, 'There is no such task.');

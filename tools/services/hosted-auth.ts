@@ -1,11 +1,13 @@
-/** Supabase Auth, as "GoTrue REST API (Supabase Auth)", "API keys" and "Error codes" of its documentation describe it. */
+/**
+ * Supabase Auth, as described in "GoTrue REST API (Supabase Auth)", "API keys" and "Error codes" of its documentation.
+ */
 
 import { passwordMatches, readJwt } from './credentials';
 import { type Answer, type Call, Refusal, type Route } from './http';
 import type { Records } from './records';
 import type { Sessions } from './sessions';
 
-/** The key that programs show to the hosted authentication service; it protects nothing. */
+/** The public key with which programs call the hosted authentication service. It protects nothing. */
 export const LOCAL_PUBLIC_KEY = 'sb_publishable_local_tavlo_services_0123456789';
 
 function refuse(status: number, error_code: string, msg: string): never {
@@ -14,19 +16,19 @@ function refuse(status: number, error_code: string, msg: string): never {
 
 const VERSION_HEADER = 'X-Supabase-Api-Version';
 
-/** The part of Supabase's authentication protocol that the program speaks. */
+/** The part of Supabase's authentication protocol that the program uses. */
 export function hostedAuthRoutes({ records, sessions }: { records: Records; sessions: Sessions }): Route[] {
   const checked =
     (answer: (call: Call) => Answer | Promise<Answer>) =>
     async (call: Call): Promise<Answer> => {
-      // The gateway in front of the service has words of its own.
+      // The gateway in front of the service reports errors in its own form.
       const key = call.header('apikey');
       if (!key) throw new Refusal(401, '', { message: 'No API key found in request' });
       if (key !== LOCAL_PUBLIC_KEY) throw new Refusal(401, '', { message: 'Invalid API key' });
       try {
         return await answer(call);
       } catch (error) {
-        // Whoever names a version gets refusals in its form.
+        // If the request names a version, errors are reported in the form of that version.
         const version = call.header(VERSION_HEADER.toLowerCase());
         if (!(error instanceof Refusal) || !version) throw error;
         const { error_code: code, msg: message } = error.fields;

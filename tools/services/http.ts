@@ -27,10 +27,10 @@ export type Answer = {
   stream?: Readable;
 };
 
-/** A `*` at the end of a path takes the rest of it, slashes included. */
+/** A `*` at the end of a path matches the rest of it, slashes included. */
 export type Route = [method: string, path: string, answer: (call: Call) => Answer | Promise<Answer>];
 
-/** An answer that refuses a request, thrown from wherever the reason is found. */
+/** An answer that refuses a request. It can be thrown from wherever the reason is found. */
 export class Refusal extends Error {
   constructor(
     readonly status: number,
@@ -41,13 +41,16 @@ export class Refusal extends Error {
   }
 }
 
-/** What was filled in on a page of the same service: a page from elsewhere may not send it in its visitor's name. */
+/**
+ * Reads a form that was sent by a page of the same service. Pages from elsewhere must not act in the name of their
+ * visitors.
+ */
 export function formOfOwnPage(call: Call): Promise<URLSearchParams> {
   if (call.header('origin') === `http://${call.header('host')}`) return call.form();
   throw new Refusal(403, 'This form does not belong to the page.');
 }
 
-/** A fault that a test puts in the way of certain requests. */
+/** A failure that a test causes for certain requests. */
 export type Disturbance = {
   service?: ServiceName;
   method?: string;
@@ -55,25 +58,28 @@ export type Disturbance = {
   path: string;
   /** The request is carried out as usual, but its answer arrives this much later. */
   delayMs?: number;
-  /** The same, once this has settled. */
+  /** The same, but the answer waits until this has settled. */
   until?: Promise<unknown>;
   /** The request is neither carried out nor answered. */
   silent?: boolean;
-  /** The connection breaks once this much of a file was sent. */
+  /** The connection breaks after this many bytes of a file. */
   cutAfterBytes?: number;
-  /** Answered instead of carrying the request out. */
+  /** Sent as the answer, without carrying out the request. */
   status?: number;
   answer?: unknown;
-  /** Answered as a web page, as by a proxy, a filter or a gateway in between. */
+  /** Sent as a web page, like the error of a proxy, a filter or a gateway. */
   page?: string;
   headers?: Record<string, string>;
-  /** How many requests it hits; all of them unless given. */
+  /** How many requests are affected. By default, all of them. */
   times?: number;
 };
 
 type SeenCall = { service: ServiceName; method: string; path: string };
 
-/** Faults and a list of the requests so far, shared by all services. Bodies and headers are not kept: they hold secrets. */
+/**
+ * Creates the failures and the list of requests so far, which all services share. Bodies and headers aren't kept,
+ * because they contain secrets.
+ */
 export function createTraffic(given: Disturbance[] = []) {
   const disturbances = new Set(given.map((disturbance) => ({ ...disturbance })));
   const calls: SeenCall[] = [];
@@ -150,7 +156,7 @@ function readCall(request: IncomingMessage, url: URL, params: Record<string, str
         if (typeof value === 'object' && value !== null && !Array.isArray(value))
           return value as Record<string, unknown>;
       } catch {
-        // Refused below.
+        // Invalid JSON is refused below.
       }
       throw new Refusal(400, 'The request holds no JSON record.');
     },
@@ -167,7 +173,7 @@ async function send(response: ServerResponse, { status = 200, headers = {}, json
   else response.end(json === undefined ? '' : JSON.stringify(json));
 }
 
-/** A file on the disk, or the part of it that was asked for. */
+/** Returns a file on disk, or the part of it that was requested. */
 export function fileAnswer(call: Call, file: string, headers: Record<string, string> = {}): Answer {
   const { size } = statSync(file);
   const common = { 'Accept-Ranges': 'bytes', ...headers };
@@ -196,12 +202,12 @@ function cutOff(whole: Readable, bytes: number): Readable {
 
 export type Service = { address: string; close(): Promise<void> };
 
-/** Serves the routes on the loopback interface, to requests that name exactly this address. */
+/** Serves the routes on the loopback interface. Requests must name exactly this address. */
 export async function serve(name: ServiceName, port: number, routes: Route[], traffic: Traffic): Promise<Service> {
   const timers = new Set<NodeJS.Timeout>();
 
   async function answer(request: IncomingMessage, response: ServerResponse) {
-    // Another name for this computer is a foreign page that has found its way here.
+    // Requests with any other host name come from a foreign web page whose domain leads to this computer.
     const host = request.headers.host ?? '';
     if (!/^(127\.0\.0\.1|localhost)(:\d+)?$/.test(host) || !URL.canParse(request.url ?? '', `http://${host}`)) {
       return send(response, { status: 400, json: { error: 'This address is not served here.' } });
@@ -237,14 +243,15 @@ export async function serve(name: ServiceName, port: number, routes: Route[], tr
       throw new Refusal(404, 'There is nothing at this address.');
     } catch (error) {
       if (error instanceof Refusal) return { status: error.status, json: error.fields };
-      // Whoever gives an upload up just hangs up.
+      // Programs cancel an upload by closing the connection.
       if ((error as { code?: string }).code !== 'ECONNRESET')
         console.error(`${name}: ${method} ${url.pathname}`, error);
       return { status: 500, json: { error: 'The service failed. Try again.' } };
     }
   }
 
-  // Passwords pass through here, and recovery codes lie in the inbox.
+  // Only programs of the same user may connect, because passwords pass through here, and the inbox contains recovery
+  // codes.
   const server = createOwnServer((request, response) => {
     response.on('error', () => {});
     answer(request, response).catch(() => response.destroy());

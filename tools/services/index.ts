@@ -22,7 +22,7 @@ import { webConsoleRoutes } from './web-console';
 
 export type { Disturbance } from './http';
 
-/** Where the services are found unless a caller wants other ports; 0 takes any free one. */
+/** The usual ports of the services. Callers can choose others; 0 takes any free one. */
 const PORTS: Record<ServiceName, number> = {
   accountApi: 8787,
   webConsole: 5174,
@@ -35,17 +35,17 @@ const PORTS: Record<ServiceName, number> = {
 };
 
 export type LocalServicesOptions = {
-  /** Everything the services remember lies here. */
+  /** Contains everything that the services remember. */
   folder: string;
   ports?: Partial<Record<ServiceName, number>>;
-  /** Delays, silence and failures for certain requests; `disturb` adds more while the services run. */
+  /** Delays and failures for certain requests. `disturb` adds more while the services run. */
   delays?: Disturbance[];
   accessTokenSeconds?: number;
 };
 
 const IDENTITY_PATH = '/local-services';
 
-/** Services that another run of the program has started on the same folder. Their owner closes them. */
+/** Finds services that another run of the program has started with the same folder. That run also closes them. */
 export async function findLocalServices(folder: string, port = PORTS.accountApi) {
   try {
     const signal = AbortSignal.timeout(1000);
@@ -59,8 +59,8 @@ export async function findLocalServices(folder: string, port = PORTS.accountApi)
 }
 
 /**
- * Small, real servers in the place of the maker's, so that a checkout can be used and tested without them: accounts,
- * workspaces, sign-in pages, share links, key recovery.
+ * Starts small but real servers in place of Tavlo's online services, so that a checkout can be used and tested without
+ * those. They provide accounts, workspaces, sign-in pages, share links and key recovery.
  */
 export async function startLocalServices({ folder, ports, delays, accessTokenSeconds = 3600 }: LocalServicesOptions) {
   const addresses = Object.fromEntries(Object.keys(PORTS).map((name) => [name, ''])) as Record<ServiceName, string>;
@@ -96,7 +96,7 @@ export async function startLocalServices({ folder, ports, delays, accessTokenSec
   try {
     for (const name of Object.keys(routes) as ServiceName[]) {
       const service = await serve(name, ports?.[name] ?? PORTS[name], routes[name], traffic).catch((error) => {
-        // The program learns the addresses from us, so another program on a usual port is no obstacle.
+        // The program gets the addresses from here, so the services can move if another program uses their usual port.
         if (ports?.[name] === undefined && error.code === 'EADDRINUSE') return serve(name, 0, routes[name], traffic);
         throw error;
       });
@@ -111,33 +111,33 @@ export async function startLocalServices({ folder, ports, delays, accessTokenSec
   return {
     addresses,
     close,
-    /** Puts a fault in the way of requests; the answer takes it away again. */
+    /** Makes requests fail. The returned function ends this. */
     disturb: traffic.disturb,
     /** The requests so far, oldest first. */
     calls: traffic.calls,
-    /** What the inbox page shows. */
+    /** The messages on the inbox page. */
     mails: () => records.mails,
 
-    /** Signs somebody up without the browser. */
+    /** Creates an account without the browser. */
     async addPerson(given: { email: string; password: string; fullName?: string }) {
       return (await records.addPerson(given)).id;
     },
 
-    /** Somebody's account at Google or Microsoft; changes count at once. */
+    /** Adds an account at Google or Microsoft. Later changes to the returned object take effect at once. */
     addCalendarAccount(given: Omit<CalendarAccount, 'grants'>): CalendarAccount {
       const account = { ...given, grants: [] };
       records.calendarAccounts.push(account);
       return account;
     },
 
-    /** More people in the workspace at Slack. */
+    /** Adds people to the Slack workspace. */
     addSlackMembers: (members: SlackMember[]) => void records.slack.members.push(...members),
-    /** What was sent there, oldest first. */
+    /** The messages that were sent in Slack, oldest first. */
     slackMessages: () => records.slack.messages,
-    /** Ends what every program may do at Slack. */
+    /** Revokes the access of all programs to Slack. */
     revokeSlackTokens: () => void records.slack.grants.splice(0),
 
-    /** Puts a recording into somebody's cloud library, as the phone app does. */
+    /** Adds a recording to somebody's cloud library, like the phone app does. */
     addPhoneRecording(email: string, item: { recordingId: string; [field: string]: unknown }, media: Uint8Array) {
       const person = records.personByEmail(email);
       if (!person) throw new Refusal(404, 'There is no such account.');
@@ -151,7 +151,7 @@ export async function startLocalServices({ folder, ports, delays, accessTokenSec
 
 export type LocalServices = Awaited<ReturnType<typeof startLocalServices>>;
 
-/** The environment variables that point the program at these services. */
+/** Returns the environment variables that make the program use these services. */
 export function environmentFor({ addresses }: Pick<LocalServices, 'addresses'>): Record<string, string> {
   return {
     ADMIN_API_URL: addresses.accountApi,
@@ -169,9 +169,9 @@ export function environmentFor({ addresses }: Pick<LocalServices, 'addresses'>):
     SLACK_CLIENT_ID: LOCAL_SLACK_CLIENT,
     VELMO_API_URL: addresses.adService,
     VELMO_APP_API_KEY: LOCAL_AD_KEY,
-    // Only who asks for the test models with TAVLO_TEST_MODELS gets them.
+    // Only has an effect together with `TAVLO_TEST_MODELS`.
     TAVLO_TEST_MODEL_HUB: addresses.modelHub,
-    // Unknown people have no picture here, and no address leaves the computer to find out.
+    // Otherwise, the program would ask an online service for pictures of unknown people. This one has none.
     TAVLO_AVATAR_URL: addresses.accountApi,
   };
 }

@@ -1,4 +1,4 @@
-/** Text that is HTML already. Everything else that a template takes is escaped. */
+/** Text that is already HTML. Templates escape everything else. */
 export class Markup {
   constructor(readonly text: string) {}
 }

@@ -1,7 +1,7 @@
 /**
- * The hub that models come from in small, after its pages "Hub API Endpoints" ("Resolve a file") and "Hub Rate limits", and
- * what its own client reads. It keeps no large file itself: it names size and digest, and leads to a storage whose addresses
- * end after a while.
+ * A small version of the hub that provides the models. It follows the hub's pages "Hub API Endpoints" ("Resolve a
+ * file") and "Hub Rate limits", and what the hub's own client reads. Like the real one, it doesn't serve large files
+ * itself: it reports their size and digest, and redirects to a storage whose addresses expire.
  */
 
 import { createHash } from 'node:crypto';
@@ -11,7 +11,7 @@ import { checkoutFolder } from '../../core/folders';
 import { randomToken } from './credentials';
 import { type Answer, type Call, fileAnswer, Refusal, type Route } from './http';
 
-/** What the hubs for tools and models have, as far as there is something small in its place. */
+/** The files of the real hubs for tools and models, as far as there is a small replacement for them. */
 const FILES: Record<string, string> = {
   'speechModels/ggml-test.en.bin': 'tests/models/speech/ggml-test.en.bin',
   'textModels/test-notes.gguf': 'tests/models/notes/test-notes.gguf',

@@ -1,6 +1,6 @@
 /**
- * The maker's object storage in small, after Amazon's pages "Download and upload objects with presigned URLs" and "Uploading
- * objects": whoever has a signed address may use it, and nobody else.
+ * A small version of Tavlo's object storage. It follows Amazon's pages "Download and upload objects with presigned
+ * URLs" and "Uploading objects". Only somebody who has a signed address can use it.
  */
 
 import { createWriteStream, existsSync, mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
@@ -12,7 +12,7 @@ import { type Answer, type Call, fileAnswer, Refusal, type Route } from './http'
 const ADDRESS_LIFETIME_MS = 60 * 60 * 1000;
 const LARGEST_PUT = 5 * 1024 ** 3;
 
-/** Writes what is sent to the disk as it comes. A file that is cut off leaves nothing. */
+/** Writes an upload to disk while it arrives. If it is interrupted, nothing is left. */
 export async function receiveFile(call: Call, file: string): Promise<void> {
   const announced = Number(call.header('content-length') || Number.NaN);
   if (!Number.isFinite(announced)) throw new Refusal(411, 'Say how long the file is.');
@@ -25,11 +25,11 @@ export async function receiveFile(call: Call, file: string): Promise<void> {
   }
 }
 
-/** Keeps uploaded files and hands out signed addresses for them, as an object storage does. */
+/** Stores uploaded files and creates signed addresses for them, like an object storage. */
 export function createObjectStorage(folder: string, secret: string, address: () => string) {
   const objects = join(folder, 'objects');
   mkdirSync(objects, { recursive: true, mode: 0o700 });
-  // Keys come from outside and hold slashes; their digest is a safe file name.
+  // Keys come from outside and contain slashes, but their digests are safe file names.
   const fileOf = (key: string) => join(objects, digest(key));
 
   function check(call: Call, action: 'put' | 'get'): string {

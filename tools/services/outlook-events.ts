@@ -1,4 +1,4 @@
-/** Events as "List calendarView" and "event resource type" of Microsoft Graph's documentation describe them. */
+/** Events as described in "List calendarView" and "event resource type" of Microsoft Graph's documentation. */
 
 import { type CalendarAccount, eventsWithin, isDay, type StoredEvent } from './calendar-accounts';
 import { type Answer, type Call, Refusal } from './http';
@@ -23,7 +23,7 @@ export function listOutlookEvents(account: CalendarAccount, { url, header }: Cal
   return { json: { value, ...more } };
 }
 
-/** What was asked for, and the id. */
+/** Returns only the requested fields, and the id. */
 function selected({ id, ...event }: ReturnType<typeof asOutlookEvent>, asked: URLSearchParams) {
   const names = asked.get('$select')?.split(',') ?? Object.keys(event);
   const unknown = names.find((name) => name !== 'id' && !(name in event));
@@ -31,7 +31,7 @@ function selected({ id, ...event }: ReturnType<typeof asOutlookEvent>, asked: UR
     refuse('RequestBroker--ParseUri', `Could not find a property named '${unknown}' on type 'microsoft.graph.event'.`);
   }
   const given = Object.fromEntries(Object.entries(event).filter(([name]) => names.includes(name)));
-  // Not documented, but so it is: the link of a call comes only together with the word that there is one.
+  // Undocumented: Microsoft only returns the address of a call if `isOnlineMeeting` is requested as well.
   if ('onlineMeeting' in given && !names.includes('isOnlineMeeting')) given.onlineMeeting = null;
   return { id, ...given };
 }
@@ -44,9 +44,9 @@ const plainText = (markup: string) =>
 
 function asOutlookEvent(event: StoredEvent, isPlain: boolean) {
   const { id, title, start, end, description = '', location = '', callUrl, attendees = [], cancelled } = event;
-  // Always in UTC, and without a word of it in the time itself.
+  // Microsoft always returns UTC, but the time itself doesn't say so.
   const time = (value: string) => ({ dateTime: new Date(value).toISOString().replace('Z', '0000'), timeZone: 'UTC' });
-  // Whoever stands in no address book has their address for a name.
+  // If somebody is in no address book, Microsoft uses the address as the name.
   const person = ({ name, email }: { name?: string; email: string }) => ({
     emailAddress: { name: name ?? email, address: email },
   });

@@ -11,7 +11,7 @@ export type Person = {
   id: string;
   email: string;
   fullName: string;
-  /** Null for people who only ever came through the Google page. */
+  /** Null for people who have only ever signed in with Google. */
   password: string | null;
   createdAt: string;
   birthMonth: number | null;
@@ -23,9 +23,9 @@ export type Person = {
   referredBy: string | null;
   milestones: { type: string; at: string }[];
   usesHostedAi: boolean;
-  /** What on-device AI has done for them, by the ids of the events. */
+  /** The use of on-device AI, by the ids of the events. */
   localAiUse?: Record<string, { units: number; at: string }>;
-  /** What the hosted service has done for them, by the keys of the requests. */
+  /** The use of the hosted AI, by the keys of the requests. */
   hostedAiUse?: Record<string, { units: number; at: string }>;
   connector: {
     enabled: boolean;
@@ -50,7 +50,7 @@ export type Organisation = {
   connections: Connection[];
 };
 
-/** One sign-in on one device. Each refresh token works once; a spent one that turns up again ends the sign-in. */
+/** A sign-in on one device. Each refresh token works only once. If a used one appears again, the sign-in ends. */
 export type Login = {
   id: string;
   personId: string;
@@ -90,7 +90,7 @@ type Content = {
 
 const LOGIN_LIFETIME_MS = 180 * 24 * 60 * 60 * 1000;
 
-/** All that the services remember, in one file that is written whole after each change. */
+/** Opens the file that contains everything the services remember. It is rewritten completely after each change. */
 export function openRecords(folder: string) {
   mkdirSync(folder, { recursive: true, mode: 0o700 });
   const file = join(folder, 'services.json');
@@ -146,7 +146,7 @@ export function openRecords(folder: string) {
         throw new Refusal(422, 'Choose a password of at least 8 characters.');
       }
       const password = given.password === undefined ? null : await hashPassword(given.password);
-      // Asked only now: two sign-ups with one address could both have passed before the hashing.
+      // Only checked after the hashing. Otherwise, two sign-ups with the same address could both pass.
       if (records.personByEmail(email)) {
         throw new Refusal(409, 'There is already an account with this e-mail address. Sign in instead.');
       }
@@ -192,7 +192,7 @@ export function openRecords(folder: string) {
     organisationsOf: (person: Person) =>
       records.organisations.filter(({ members }) => members.some(({ personId }) => personId === person.id)),
 
-    /** The organisation, provided that the person belongs to it; to others it does not exist. */
+    /** Returns the organisation if the person is a member. For everybody else, it does not exist. */
     organisationFor(person: Person, id: string): Organisation {
       const found = records.organisationsOf(person).find((organisation) => organisation.id === id);
       if (!found) throw new Refusal(404, 'This workspace does not exist, or you are not a member of it.');

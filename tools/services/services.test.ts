@@ -30,7 +30,10 @@ afterAll(async () => {
   rmSync(folder, { recursive: true, force: true });
 });
 
-/** The program's account, with the test's browser for the user's. The usual port of the return may be in use here. */
+/**
+ * Opens the program's account with the test's browser in place of the user's. The usual port for the return may be in
+ * use on this computer.
+ */
 async function openAccount() {
   const account = createAccount({
     environment: environmentFor(services),
@@ -42,7 +45,7 @@ async function openAccount() {
   return account;
 }
 
-test('a new user signs up in the browser, adds an authenticator app and works with a colleague', async () => {
+test('signs up a new user in the browser, who adds an authenticator app and works with a colleague', async () => {
   const account = await openAccount();
   const signUp = account.signUpWithBrowser();
   await page.getByLabel('Your name').fill('Ann Example');
@@ -52,7 +55,7 @@ test('a new user signs up in the browser, adds an authenticator app and works wi
   expect(await signUp).toMatchObject({ signedIn: true, displayName: 'Ann Example', ageStatus: 'unknown' });
   await page.getByRole('heading', { name: "You're signed in" }).waitFor();
 
-  // "Manage account" opens the console signed in, without spending the program's refresh token.
+  // "Manage account" opens the console signed in, but doesn't use up the program's refresh token.
   await page.context().clearCookies();
   await page.goto(await account.consoleUrl());
   await page.getByRole('heading', { name: 'Hello, Ann' }).waitFor();
@@ -87,7 +90,7 @@ test('a new user signs up in the browser, adds an authenticator app and works wi
     { email: 'bob@tavlo.test', name: 'bob@tavlo.test', avatar: '' },
   ]);
 
-  // The password alone no longer opens Ann's account, and the refusal leaves the present one as it is.
+  // The password alone no longer opens Ann's account, and after the refusal, Bob is still signed in.
   await expect(bob.signInWithPassword('ann@tavlo.test', 'correct horse')).rejects.toThrow('authenticator app');
   expect(await bob.listAccounts()).toMatchObject([{ email: 'bob@tavlo.test', active: true }]);
   const second = bob.signInWithBrowser();
@@ -103,7 +106,7 @@ test('a new user signs up in the browser, adds an authenticator app and works wi
   await page.getByRole('heading', { name: "You're signed in" }).waitFor();
 });
 
-test('an abandoned browser sign-in ends as cancelled', async () => {
+test('reports an abandoned browser sign-in as cancelled', async () => {
   const account = await openAccount();
   const waiting = account.signInWithBrowser();
   await page.getByRole('heading', { name: 'Sign in' }).waitFor();
@@ -113,7 +116,7 @@ test('an abandoned browser sign-in ends as cancelled', async () => {
   await account.cancelBrowserAuth();
   await expect(second).rejects.toMatchObject({ code: 'SIGN_IN_CANCELLED' });
 
-  // The browser is back, but the service never says who it is.
+  // The browser has returned, but the service never answers who has signed in.
   await services.addPerson({ email: 'cleo@tavlo.test', password: 'correct horse' });
   const speakAgain = services.disturb({ path: '/auth/oauth/handoff', silent: true });
   const third = account.signInWithBrowser();
@@ -127,7 +130,7 @@ test('an abandoned browser sign-in ends as cancelled', async () => {
   speakAgain();
 });
 
-test('a recovery key is given out only for the code from the inbox', async () => {
+test('gives out a recovery key only for the code from the inbox', async () => {
   const account = await openAccount();
   const { userId } = await account.signUpWithPassword('eve@tavlo.test', 'correct horse');
   const post = (path: string, body: object) =>
@@ -141,7 +144,7 @@ test('a recovery key is given out only for the code from the inbox', async () =>
   await expect(post('/verify', { verificationId, code })).rejects.toMatchObject({ status: 403 });
 });
 
-test('forms of other sites and sign-ins for other addresses are refused', async () => {
+test('refuses forms of other sites and sign-ins for other addresses', async () => {
   const console = services.addresses.webConsole;
   const form = { method: 'POST', body: 'email=ann@tavlo.test&password=correct horse' };
   expect((await fetch(`${console}/login`, { ...form, headers: { Origin: 'https://evil.test' } })).status).toBe(403);
@@ -151,7 +154,7 @@ test('forms of other sites and sign-ins for other addresses are refused', async 
   expect(page).not.toContain('evil.test');
 });
 
-test.runIf(isRoot)('another user of the computer neither reads the inbox nor poses as the services', async () => {
+test.runIf(isRoot)('lets no other user of the computer read the inbox or pose as the services', async () => {
   const { accountApi, webConsole } = services.addresses;
   expect(await findLocalServices(folder, Number(new URL(accountApi).port))).toMatchObject({
     addresses: services.addresses,

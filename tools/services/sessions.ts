@@ -2,7 +2,7 @@ import { digest, makeJwt, randomToken, readJwt } from './credentials';
 import { type Call, Refusal } from './http';
 import type { Person, Records } from './records';
 
-/** What an authentication answer holds, in the form of the hosted service; our own sign-in routes use it too. */
+/** The answer to a sign-in, in the form of the hosted service. Our own sign-in routes use it too. */
 type SessionAnswer = {
   access_token: string;
   refresh_token: string;
@@ -64,8 +64,9 @@ export function createSessions({ records, accessTokenSeconds, hostedIssuer }: Ou
     },
 
     /**
-     * Null when the token is unknown; `reused` when it was spent before, which also ends the sign-in it belongs to.
-     * Supabase forgives the token that was spent last. Here it shows when a program spends one twice.
+     * Renews a sign-in. Returns null if the token is unknown, and `reused` if it was used before, which also ends the
+     * sign-in. Supabase still accepts the last used token. This service doesn't, so that programs which use a token
+     * twice are noticed.
      */
     renew(refreshToken: string, kind: 'own' | 'hosted'): SessionAnswer | 'reused' | null {
       const given = digest(refreshToken);
@@ -86,7 +87,7 @@ export function createSessions({ records, accessTokenSeconds, hostedIssuer }: Ou
       return answerFor(person, kind, login.id, next);
     },
 
-    /** Who asks, by the bearer token of the request. */
+    /** Returns who has sent the request, according to its bearer token. */
     bearer(call: Call): { person: Person; loginId: string } {
       const token = call.header('authorization').replace(/^Bearer /, '');
       const claims = token ? readJwt(token, records.secret) : null;

@@ -1,6 +1,7 @@
 /**
- * Slack in small, after Slack's pages "Using PKCE", "Using token rotation", "App distribution", "Pagination" and "Working
- * with files", and its reference of the methods below. What they don't have is refused.
+ * A small version of Slack. It follows Slack's pages "Using PKCE", "Using token rotation", "App distribution",
+ * "Pagination" and "Working with files", and the reference of the methods below. Anything that isn't described there is
+ * refused.
  */
 
 import { createHash } from 'node:crypto';
@@ -14,22 +15,24 @@ import { receiveFile } from './object-storage';
 import type { Records } from './records';
 import type { SlackMember } from './slack-workspace';
 
-/** The program as Slack knows it here. */
+/** The client id under which Slack knows the program here. */
 export const LOCAL_SLACK_CLIENT = '1000000000001.1000000000002';
 
 const CODE_LIFETIME_MS = 10 * 60_000;
-/** With token rotation, as in Slack's own example of an app with PKCE. */
+/** Tokens expire, because the program uses token rotation, as in Slack's own example of an app with PKCE. */
 const TOKEN_LIFETIME_SECONDS = 12 * 60 * 60;
 const LARGEST_PAGE = 1000;
 const LARGEST_FILE = 1024 ** 3;
-/** Slack tells what went wrong in an answer of status 200. */
+/** Slack reports errors with status 200. */
 const refuse = (error: string, more = {}): never => {
   throw new Refusal(200, error, { ok: false, error, ...more });
 };
 
 type Outside = { records: Records; folder: string; address: () => string };
 
-/** Slack in small: its sign-in page, its Web API as far as recordings are sent through it, and what arrived. */
+/**
+ * Slack's sign-in page, the part of its Web API with which recordings are sent, and a page that shows what has arrived.
+ */
 export function slackRoutes({ records, folder, address }: Outside): Route[] {
   const files = join(folder, 'slack-files');
   mkdirSync(files, { recursive: true, mode: 0o700 });
@@ -46,7 +49,8 @@ export function slackRoutes({ records, folder, address }: Outside): Route[] {
   function readWish(values: URLSearchParams) {
     const given = (name: string) => values.get(name) ?? '';
     if (given('client_id') !== LOCAL_SLACK_CLIENT) throw new Refusal(400, 'This program is not known here.');
-    // A program for other companies as well may have only pages here that begin with `https`.
+    // Slack only accepts `https` addresses from apps that are distributed to other companies. The local address is for
+    // apps that a company has registered itself.
     if (!/^(https:\/\/[^/]+\/.+|http:\/\/127\.0\.0\.1:\d+\/slack\/callback)$/.test(given('redirect_uri'))) {
       throw new Refusal(400, 'The sign-in would end at an address that does not belong to the program.');
     }
@@ -115,7 +119,7 @@ export function slackRoutes({ records, folder, address }: Outside): Route[] {
     return grantAccess(given);
   }
 
-  /** Each refresh token works once. */
+  /** Renews a token. Each refresh token works only once. */
   async function renewToken(call: Call): Promise<Answer> {
     const form = await call.form();
     if (form.get('client_id') !== LOCAL_SLACK_CLIENT) refuse('invalid_client_id');
@@ -139,7 +143,7 @@ export function slackRoutes({ records, folder, address }: Outside): Route[] {
 
   type Asked = { userId: string; may: (scope: string) => boolean; values: URLSearchParams };
 
-  /** For requests with a token that may do this. */
+  /** Answers requests whose token has this scope. */
   const method = (name: string, scope: string, answer: (asked: Asked) => object): Route[] => {
     const carryOut = async (call: Call): Promise<Answer> => {
       const held = digest(call.header('authorization').replace(/^Bearer /, ''));
@@ -162,7 +166,7 @@ export function slackRoutes({ records, folder, address }: Outside): Route[] {
   const memberOf = (id: string) => slack.members.find((member) => member.id === id) ?? refuse('user_not_found');
   const channelOf = (one: string, other: string) => `D${digest([one, other].sort().join()).slice(0, 10).toUpperCase()}`;
 
-  /** Addresses are a matter of their own. */
+  /** Email addresses need a scope of their own. */
   const shown = ({ profile: { email, ...profile }, ...member }: SlackMember, { may }: Asked) => ({
     ...member,
     profile: { ...profile, ...(may('users:read.email') && { email }) },

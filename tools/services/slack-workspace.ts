@@ -1,4 +1,4 @@
-/** A workspace at Slack: its people, and the direct messages between them. */
+/** A workspace in Slack: its members, and the direct messages between them. */
 
 export type SlackMember = {
   id: string;
@@ -11,7 +11,7 @@ export type SlackMember = {
 
 type SlackMessage = {
   channel: string;
-  /** Nobody when a file was only put among the sender's own. */
+  /** Empty if a file was only added to the sender's own files. */
   to: string;
   from: string;
   text: string;
@@ -22,7 +22,7 @@ type SlackMessage = {
 export type SlackWorkspace = {
   team: string;
   members: SlackMember[];
-  /** What programs may do as a member, by the digests of their tokens. */
+  /** The access that programs have in the name of a member. Contains only digests of their tokens. */
   grants: { token: string; refreshToken?: string; until?: number; userId: string; scope: string }[];
   messages: SlackMessage[];
 };

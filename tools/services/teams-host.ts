@@ -1,8 +1,8 @@
 /**
- * Microsoft Teams in small, after Microsoft's pages "List users", "Use the $search query parameter", "Working with users in
- * Microsoft Graph", "Create chat", "Send chatMessage in a channel or a chat", "Upload or replace the contents of a
- * DriveItem", "driveItem: createUploadSession", "Send a sharing invitation" and "driveRecipient resource". What they don't
- * have is refused.
+ * A small version of Microsoft Teams. It follows Microsoft's pages "List users", "Use the $search query parameter",
+ * "Working with users in Microsoft Graph", "Create chat", "Send chatMessage in a channel or a chat", "Upload or replace
+ * the contents of a DriveItem", "driveItem: createUploadSession", "Send a sharing invitation" and "driveRecipient
+ * resource". Anything that isn't described there is refused.
  */
 
 import { randomUUID } from 'node:crypto';
@@ -16,22 +16,22 @@ import { type Answer, type Call, fileAnswer, Refusal, type Route } from './http'
 import { html, Markup } from './markup';
 import { receiveFile } from './object-storage';
 
-/** What Microsoft wants every piece of an upload but the last to be a multiple of. */
+/** Microsoft requires the size of each piece of an upload, except for the last, to be a multiple of this. */
 const PIECE_UNIT = 327_680;
 const MOST_AT_ONCE = 60 * 1024 * 1024;
 const SESSION_LIFETIME_MS = 15 * 60_000;
 
-/** A film in somebody's OneDrive. Only they may open it, and whom they have invited. */
+/** A film in somebody's OneDrive. Only its owner and the people in `readers` may open it. */
 type Item = { id: string; guid: string; name: string; readers: string[] };
 type Chat = { id: string; people: string[]; messages: { from: string; content: string; files: string[] }[] };
 type Upload = { item: Item; received: number };
 
 const guidOf = (text: string) => digest(text).replace(/^(.{8})(.{4})(.{4})(.{4})(.{12}).*$/, '$1-$2-$3-$4-$5');
 
-/** As much as `User.ReadBasic.All` shows of somebody. */
+/** What `User.ReadBasic.All` reveals about somebody. */
 type DirectoryUser = { id: string; displayName: string; mail: string | null; userPrincipalName: string };
 
-/** Nothing tells a room from a person. */
+/** The directory doesn't tell rooms from people. */
 const DIRECTORY: DirectoryUser[] = [
   ...['Noa Adler', "Omar O'Haddad", 'Mina Okafor', 'Ines Duarte', 'Meeting room 3'].map((displayName) => {
     const address = `${displayName.toLowerCase().replaceAll(' ', '.')}@northwind.example`;
@@ -51,7 +51,7 @@ const refuse = (status: number, code: string, message: string): never => {
   throw new Refusal(status, message, { error: { code, message } });
 };
 
-/** The fields that were asked for, else the usual ones. */
+/** Returns the requested fields, or the usual ones if none were requested. */
 function selected(fields: Record<string, unknown>, { url }: Call, usual = Object.keys(fields)) {
   const wanted = url.searchParams.get('$select')?.split(',') ?? usual;
   return Object.fromEntries(Object.entries(fields).filter(([name]) => wanted.includes(name)));
@@ -60,7 +60,7 @@ function selected(fields: Record<string, unknown>, { url }: Call, usual = Object
 type Outside = {
   folder: string;
   address: () => string;
-  /** For requests with a token that still counts, and with one of the scopes where any are named. */
+  /** Answers requests whose token is still valid. If `scopes` are given, the token needs one of them. */
   withAccount: (
     answer: (account: CalendarAccount, call: Call) => Answer | Promise<Answer>,
     scopes?: string[],
@@ -85,7 +85,7 @@ export function teamsRoutes({ folder, address, withAccount }: Outside): Route[] 
 
   // --- People and chats ---------------------------------------------------------------------------------------------
 
-  /** Names are found by the beginnings of their words, everything else by its own beginning. */
+  /** Names match by the beginning of any word, all other fields only by their own beginning. */
   function matches(person: DirectoryUser, clause: string) {
     const [, field = '', text = ''] = /^"(displayName|mail|userPrincipalName):([^"&]*)"$/.exec(clause) ?? [];
     if (!field) refuse(400, 'Request_BadRequest', `Syntax error: the search clause ${clause} is not valid.`);
@@ -94,7 +94,7 @@ export function teamsRoutes({ folder, address, withAccount }: Outside): Route[] 
     return wordsOf(text).every((wanted) => wordsOf(value).some((word) => word.startsWith(wanted)));
   }
 
-  /** Guests, rooms and the user are in the directory as well. */
+  /** Lists people. The directory also contains guests, rooms and the user. */
   function listUsers(account: CalendarAccount, call: Call): Answer {
     const asked = call.url.searchParams;
     const search = asked.get('$search');
@@ -111,7 +111,7 @@ export function teamsRoutes({ folder, address, withAccount }: Outside): Route[] 
     return { json: { value } };
   }
 
-  /** Somebody is named by their id, or by their address. */
+  /** Finds somebody by id or address. */
   const idOf = (named = '') =>
     DIRECTORY.find(({ id, userPrincipalName }) => [id, userPrincipalName].includes(named))?.id;
 
@@ -137,13 +137,16 @@ export function teamsRoutes({ folder, address, withAccount }: Outside): Route[] 
 
   const linkTo = ({ id, name }: Item) => `${address()}/files/${id}/${encodeURIComponent(name)}`;
 
-  /** The address under which a message takes a file is told only to those who ask for it. */
+  /** Describes a file. The address with which messages attach it is only included if it was requested. */
   function describe(item: Item, call: Call) {
     const usual = { id: item.id, name: item.name, eTag: `"{${item.guid}},1"`, webUrl: `${linkTo(item)}?web=1` };
     return selected({ ...usual, webDavUrl: linkTo(item) }, call, Object.keys(usual));
   }
 
-  /** A name that is taken gets a number, if that was asked for; else the older file is replaced. */
+  /**
+   * Creates a file. If the name is taken, the new file gets a number, if that was requested. Otherwise, it replaces the
+   * older one.
+   */
   function newItem(given: string, conflict: string | null): Item {
     const taken = (name: string) => [...items.values()].find((item) => item.name === name);
     const older = taken(given);
@@ -178,7 +181,7 @@ export function teamsRoutes({ folder, address, withAccount }: Outside): Route[] 
 
   async function openUpload(_account: CalendarAccount, call: Call): Promise<Answer> {
     const { item = {} } = (await call.json()) as { item?: Record<string, string> };
-    // Of the two ways to upload, only the one for small files makes the folder.
+    // Only uploads of small files create a missing folder.
     if (!folders.has(call.params.folder ?? '')) refuse(404, 'itemNotFound', 'The resource could not be found.');
     const ticket = randomToken();
     const upload = { item: newItem(nameIn(call), item['@microsoft.graph.conflictBehavior'] ?? null), received: 0 };
@@ -187,7 +190,7 @@ export function teamsRoutes({ folder, address, withAccount }: Outside): Route[] 
   }
 
   async function takePiece(call: Call): Promise<Answer> {
-    // The address is the permission, and another one beside it is an error.
+    // The address itself grants the access. Microsoft refuses requests that also contain a token.
     if (call.header('authorization')) refuse(401, 'unauthenticated', 'The caller is not authenticated.');
     const upload = uploadOf(call);
     const [, from, to, total] = (/^bytes (\d+)-(\d+)\/(\d+)$/.exec(call.header('content-range')) ?? []).map(Number);
@@ -251,7 +254,7 @@ export function teamsRoutes({ folder, address, withAccount }: Outside): Route[] 
     if (!item || !isMeant || contentType !== 'reference') {
       return refuse(400, 'BadRequest', `Failed to process content in attachment with Id '${id}'.`);
     }
-    // Microsoft lets the message pass, and whoever opens the file reads this.
+    // Microsoft would accept the message, and only show this error to people who open the file.
     if (!readers.every((reader) => item.readers.includes(reader))) {
       refuse(403, 'accessDenied', "They don't have permission to open this file.");
     }
@@ -286,7 +289,7 @@ export function teamsRoutes({ folder, address, withAccount }: Outside): Route[] 
     return fileAnswer(call, fileOf(item), { 'Content-Type': type });
   }
 
-  /** Microsoft names the part of an address that it doesn't know. */
+  /** Microsoft names the part of the address that it doesn't know. */
   const unknown = ({ params }: Call): Answer =>
     refuse(400, 'BadRequest', `Resource not found for the segment '${params.rest?.split('/').at(-1)}'.`);
 

@@ -39,7 +39,10 @@ type Outside = {
   address: () => string;
 };
 
-/** Only the app's receiver on this computer may get a sign-in; any other address could belong to anybody. */
+/**
+ * Reads where a sign-in leads. Only the program's receiver on this computer may get one, because any other address
+ * could belong to anybody.
+ */
 function readOnward(values: URLSearchParams): Onward {
   const appRedirect = values.get('app_redirect') ?? '';
   const next = values.get('next') ?? '';
@@ -49,7 +52,7 @@ function readOnward(values: URLSearchParams): Onward {
   };
 }
 
-/** The pages where people sign up, sign in and manage their account and workspaces. */
+/** The pages on which people sign up, sign in and manage their account and workspaces. */
 export function webConsoleRoutes({ records, sessions, storage, handoffs, address }: Outside): Route[] {
   const waitingForFactor = new Map<string, { personId: string; onward: Onward; until: number; attempts: number }>();
 
@@ -62,7 +65,7 @@ export function webConsoleRoutes({ records, sessions, storage, handoffs, address
       "img-src 'self' data: https:",
       'media-src http://127.0.0.1:*',
       "connect-src 'self' http://127.0.0.1:4351",
-      // A finished sign-in goes on from the form to the app's receiver.
+      // After a completed sign-in, the form redirects to the program's receiver.
       "form-action 'self' http://127.0.0.1:*",
       "frame-ancestors 'none'",
       "base-uri 'none'",
@@ -98,7 +101,7 @@ export function webConsoleRoutes({ records, sessions, storage, handoffs, address
     return goTo(`${appRedirect}?${new URLSearchParams({ handoff: handoffs.issue(person) })}`, headers);
   }
 
-  /** A page for people who are signed in; others sign in first and come back. */
+  /** Creates a page for people who are signed in. Others sign in first, and then return to it. */
   const inside =
     (answer: (person: Person, call: Call) => Answer | Promise<Answer>) =>
     (call: Call): Answer | Promise<Answer> => {
@@ -119,7 +122,7 @@ export function webConsoleRoutes({ records, sessions, storage, handoffs, address
       (call) => {
         const fresh = call.url.searchParams.get('fresh') === '1';
         const onward = readOnward(call.url.searchParams);
-        // "Add account" wants to choose who signs in, so it must not meet the last one.
+        // "Add account" lets the user choose who signs in, so it must not use the existing sign-in.
         if (!fresh && !onward.appRedirect && viewerOf(call)) return goTo(onward.next || '/');
         return show(loginPage(onward), 200, fresh ? { 'Set-Cookie': cookie('', 0) } : {});
       },
@@ -196,7 +199,8 @@ export function webConsoleRoutes({ records, sessions, storage, handoffs, address
         const onward = readOnward(values);
         const email = values.get('email') ?? '';
         const known = records.personByEmail(email);
-        // Nobody proves anything on the stand-in page, so it must not open accounts that have a password.
+        // Nobody has to prove anything on the page that replaces Google's, so it must not open accounts that have a
+        // password.
         if (known?.password) {
           return show(googlePage(onward, 'This account has a password. Sign in with that instead.'), 409);
         }
@@ -209,7 +213,8 @@ export function webConsoleRoutes({ records, sessions, storage, handoffs, address
       }),
     ],
     [
-      // The app opens the console with its own sign-in. Its refresh token stays untouched: it works only once.
+      // The program opens the console with its own sign-in. It doesn't send its refresh token, because that works only
+      // once.
       'POST',
       '/session',
       (call) => ({ status: 204, headers: signInBrowser(sessions.bearer(call).person) }),

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { TASKS } from './written-by-rules';
 
 const said = '[0:05] Dana: We decided to buy the printer.\n\n[0:09] Omar: I will send the offer on Friday.';
-/** As the notes keep it. */
+/** Returns the summary in the form in which the notes contain it. */
 const kept = (summary: unknown) =>
   String(summary).replace('Omar: Send the offer on Friday', 'Send the offer — Omar (due 2026-03-13)');
 const excerpts = [
