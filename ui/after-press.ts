@@ -1,12 +1,12 @@
 /**
- * Acts at once, or when the pointer that is down has been let go. What moves the page while a press takes the focus away
- * would move the pressed control from under the pointer, and the click would be lost.
+ * Runs `act` at once or, while the mouse button is down, after its release. A press takes the focus away from a field.
+ * If that moved the page, the pressed control would no longer be under the pointer and would miss the click.
  */
 export function afterPress(act: () => void) {
   if (!document.documentElement.matches(':active')) return act();
   const released = new AbortController();
   for (const event of ['pointerup', 'pointercancel']) {
-    // The click comes after the release.
+    // The browser fires the click after the release.
     const end = () => {
       released.abort();
       setTimeout(act);

@@ -2,7 +2,7 @@ import type { MurriBridge } from '../app/operations';
 
 declare global {
   interface Window {
-    /** Defined by the page script that runs before the bundle; missing when the page is open in some other browser. */
+    /** Defined by the preload script. Missing when the page is open in another browser. */
     readonly murri?: MurriBridge;
   }
 }
@@ -12,13 +12,13 @@ const POLLS = 40;
 
 export const hasBridge = () => window.murri !== undefined;
 
-/** The window's way into the main process. Screens are only drawn once it is there. */
+/** The window's connection to the main process. Screens are only rendered once it exists. */
 export function bridge(): MurriBridge {
   if (!window.murri) throw new Error('This page has no connection to Tavlo.');
   return window.murri;
 }
 
-/** Looks for a late bridge for two seconds and then gives up. The returned function stops looking. */
+/** Checks for a late bridge for two seconds and then gives up. Returns a function that stops the checks. */
 export function waitForBridge(found: () => void) {
   let polls = 0;
   const timer = setInterval(() => {

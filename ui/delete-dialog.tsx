@@ -5,26 +5,26 @@ import { ConfirmDialog } from './kit';
 import { useLocale } from './locale';
 
 type DeleteDialogProps = {
-  /** Ends with the dialog gone, or fails. */
+  /** Deletes what the dialog asks about, and closes the dialog. Throws if that fails. */
   remove: () => unknown;
-  /** Where something new takes its place. */
+  /** Replaces "Delete" if something new takes the place of what is deleted. */
   confirmLabel?: string;
-  /** Said of a failure without a sentence of its own. */
+  /** Shown if the error has no message of its own. */
   otherwise?: string;
   onCancel: () => void;
 } & (
-  | { /** What a recording or a meeting is called. */ name: string; question?: undefined }
-  | { /** What is asked about a part of one. */ question: string; name?: undefined }
+  | { /** The name of the recording or meeting. */ name: string; question?: undefined }
+  | { /** The question about a part of a recording or meeting. */ question: string; name?: undefined }
 );
 
-/** Asked before anything is deleted for good. Stays open with the reason when that could not be done. */
+/** Asks before something is deleted for good. If the deletion fails, the dialog stays open and shows the reason. */
 export function DeleteDialog({ name, question, remove, confirmLabel, otherwise = '', onCancel }: DeleteDialogProps) {
   const { t } = useLocale();
   const [error, setError] = useState('');
   const [busy, setBusy] = useState(false);
   const running = useRef(false);
 
-  // A deletion under way can't be called off any more, so the dialog waits for its end.
+  // A deletion can't be cancelled once it runs, so the dialog stays open until it ends.
   const cancel = () => {
     if (!running.current) onCancel();
   };

@@ -3,15 +3,15 @@ import { useEffect, useRef, useState } from 'react';
 const FOCUSABLE =
   'a[href], button:not([disabled]), input:not([disabled]), textarea:not([disabled]), select:not([disabled]), [tabindex]:not([tabindex="-1"])';
 
-/** Those that are open. Only the uppermost hears the keys. */
+/** The open dialogs. Only the topmost one handles keys. */
 const dialogs: unknown[] = [];
 
-/** Keeps the keyboard inside an open dialog, lets Escape close it, and goes back to where it was afterwards. */
+/** Keeps the keyboard focus inside an open dialog, closes it on Escape, and restores the focus afterwards. */
 export function useDialogKeys(onClose: () => void) {
   const box = useRef<HTMLDivElement>(null);
   const close = useRef(onClose);
   close.current = onClose;
-  // Before the first drawing, which may give the focus to a control of the dialog.
+  // Read before the first render, which may move the focus to a control of the dialog.
   const [before] = useState(() => document.activeElement as HTMLElement | null);
   useEffect(() => {
     const focusable = () => [...(box.current?.querySelectorAll<HTMLElement>(FOCUSABLE) ?? [])];
@@ -19,7 +19,7 @@ export function useDialogKeys(onClose: () => void) {
     dialogs.push(box);
     const press = (event: KeyboardEvent) => {
       if (dialogs.at(-1) !== box) return;
-      // A list that hangs open inside the dialog closes first, by its own listener.
+      // If a menu is open inside the dialog, its own listener handles Escape and closes only the menu.
       if (event.key === 'Escape' && !box.current?.querySelector('[aria-haspopup][aria-expanded="true"]')) {
         event.preventDefault();
         event.stopPropagation();

@@ -1,9 +1,9 @@
 const CONTROLS = 'button, a, label, input, textarea, [contenteditable], [role=button], [role=menuitem]';
 
 /**
- * The second click of a double click is for what the first one has hit. What has come up under the pointer since, such as
- * a question with its answers, or lay behind a dialog that is gone, doesn't get it, nor is a word selected there. Answers
- * how to end that.
+ * Ignores the second click of a double click if it hits another control than the first one. Otherwise it could answer a
+ * question that has just opened under the pointer, or press a button or select a word behind a dialog that has just
+ * closed. Returns a function that ends this.
  */
 export function ignoreStrayClicks() {
   const ending = new AbortController();

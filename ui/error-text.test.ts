@@ -8,11 +8,11 @@ test.each([
   [`${prefix}${prefix}Recording not found.`, 'Recording not found.'],
   [prefix.repeat(5), prefix.trim()],
   ['Could not invoke it.', 'Could not invoke it.'],
-])('%j reads %j', (message, sentence) => {
+])('shows the message %j as %j', (message, sentence) => {
   expect(cleanIpcError(message)).toBe(sentence);
 });
 
-test('a failure without words gets the given ones, and a cancelled sign-in is known by code or sentence', () => {
+test('uses the fallback for errors without a message, and knows a cancelled sign-in by code or message', () => {
   expect([new Error(prefix), null, { message: 5 }].map((error) => errorMessageOr(error, 'Failed.'))).toEqual(
     Array(3).fill('Failed.'),
   );

@@ -3,31 +3,31 @@ import { codeOf } from '../core/user-error';
 
 const BRIDGE_PREFIX = /^Error invoking remote method '[^']*': (?:Error: )?/;
 
-/** A request may have passed several hands, each adding its prefix; a message that only quotes one keeps it. */
+/** An error may pass through several processes, each of which adds a prefix. A prefix within the message stays. */
 const MOST_PREFIXES = 4;
 
-/** The sentence for the user, without what the bridge puts before it. */
+/** Returns the message for the user, without the prefixes that the bridge adds. */
 export function cleanIpcError(message: string) {
   let sentence = message;
   for (let i = 0; i < MOST_PREFIXES; i += 1) sentence = sentence.replace(BRIDGE_PREFIX, '');
   return sentence.trim();
 }
 
-/** What went wrong in the failure's own words, else in the given ones. */
+/** Returns the error's own message, or `fallback` if it has none. */
 export function errorMessageOr(error: unknown, fallback: string) {
   const message = typeof error === 'string' ? error : (error as { message?: unknown } | null | undefined)?.message;
   return (typeof message === 'string' && cleanIpcError(message)) || fallback;
 }
 
-/** What to branch on, also of an error that has lost its code on the bridge. */
+/** Returns the error's code. The bridge drops codes, so the code may have to be found by the message. */
 export const failureCode = (error: unknown) => codeOf(error) ?? codeOfSentence(errorMessageOr(error, ''));
 
 /**
- * The user gave the browser sign-in up; nobody needs to be told. `access_denied` is what a provider says when somebody
- * has pressed "Cancel" on its page.
+ * Whether the user has cancelled the sign-in in the browser, which needs no message. Providers answer `access_denied`
+ * if the user presses "Cancel" on their page.
  */
 export const isSignInCancelled = (error: unknown) =>
   failureCode(error) === 'SIGN_IN_CANCELLED' || errorMessageOr(error, '') === 'access_denied';
 
-/** A newer sign-in has taken its place, or the user has given it up. */
+/** Whether a newer sign-in has replaced this one, or the user has cancelled it. */
 export const isSignInOver = (error: unknown) => failureCode(error) === 'SIGN_IN_SUPERSEDED' || isSignInCancelled(error);

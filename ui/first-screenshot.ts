@@ -1,6 +1,6 @@
 const SEEN = 'murri.screenshotNoticeSeen';
 
-/** Whether this is the first meeting screenshot on this machine; asking answers it for good. */
+/** Returns whether this is the first meeting screenshot on this computer, and remembers that there was one. */
 export function isFirstScreenshot() {
   try {
     const first = localStorage.getItem(SEEN) !== '1';

@@ -9,7 +9,7 @@ const entry = (userId: string, email: string, active = false) => ({
   avatar: '',
 });
 
-test('an account is known by its own ids and addresses, whatever their letter case', () => {
+test('recognises an account by any of its ids and addresses, ignoring the case of addresses', () => {
   const accounts = [entry('amira', 'AMIRA@northwind.example'), entry('tom', 'tom@x.example'), entry('old', ' ', true)];
   const account = { signedIn: true, configured: true, userId: ' amira ', email: 'Amira@Northwind.example', accounts };
   expect(accountIdentities({ ...account, userId: 'amira' })).toEqual(['amira', 'amira@northwind.example', 'old']);

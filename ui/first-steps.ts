@@ -1,10 +1,10 @@
 import type { AccountStatus } from '../account/account-status';
 
-/** Which accounts have been shown around on this computer. */
+/** The storage key which tells that an account has been shown around on this computer. */
 
 const onboardingKey = (identity: string) => `tavlo.onboarding.${identity}`;
 
-/** Everything the account may have been remembered by: its id and address, and those of its other entries. */
+/** Returns everything by which the account may have been remembered: its ids and addresses, in all of its entries. */
 export function accountIdentities(account: AccountStatus | null): string[] {
   if (!account) return [];
   const { userId, email, accounts = [] } = account;
@@ -20,7 +20,7 @@ export function isShownAround(identities: readonly string[]) {
   try {
     return identities.some((identity) => localStorage.getItem(onboardingKey(identity)) === '1');
   } catch {
-    return false; // storage may be refused; then the first steps show once in every window
+    return false; // Without storage, every window shows the first steps once.
   }
 }
 
@@ -28,10 +28,10 @@ export function rememberShownAround(identities: readonly string[]) {
   try {
     for (const identity of identities) localStorage.setItem(onboardingKey(identity), '1');
   } catch {
-    // As above.
+    // Without storage, this can't be remembered.
   }
 }
 
-/** Recording needs the screen and the microphone, if there is one that works; the camera can wait. */
+/** Recording needs access to the screen and, if a working one is connected, to the microphone. The camera can wait. */
 export const permissionsReady = (screen: string, microphone: string) =>
   screen === 'granted' && ['granted', 'missing', 'unusable'].includes(microphone);

@@ -1,4 +1,4 @@
-// Simplified national flags. Each language carries one, as a page that offers the languages may draw them.
+// Simplified national flags. Each language has one, for pages that offer a choice of languages.
 
 function flag(width: number, height: number, drawing: string) {
   const image = `<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 ${width} ${height}">${drawing}</svg>`;
@@ -11,7 +11,7 @@ const rows = (...colours: string[]) =>
 const columns = (...colours: string[]) =>
   flag(3, 2, colours.map((colour, i) => `<path fill="${colour}" d="M${(3 * i) / colours.length} 0V2H3V0z"/>`).join(''));
 
-/** A five-pointed star of radius 1, to be moved, turned and scaled into place. */
+/** A five-pointed star with a radius of 1. `place` is the transformation that moves, rotates and scales it. */
 const star = (place: string, colour: string) =>
   `<path fill="${colour}" transform="${place}" d="M0-1 .588.809-.951-.309H.951L-.588.809z"/>`;
 

@@ -6,7 +6,7 @@ afterEach(() => {
   vi.unstubAllGlobals();
 });
 
-test('what a page repeats rests while nobody sees it, and is done at once when somebody does', () => {
+test('pauses repeated work while the page is hidden, and continues it at once when the page is visible again', () => {
   vi.useFakeTimers();
   const page = Object.assign(new EventTarget(), { visibilityState: 'visible' });
   vi.stubGlobal('document', page);
@@ -29,7 +29,7 @@ test('what a page repeats rests while nobody sees it, and is done at once when s
   expect(act).toHaveBeenCalledTimes(4);
 });
 
-test('display frames are asked for one at a time, and only until nothing more is to come', () => {
+test('requests one display frame at a time, and only while there is more to draw', () => {
   const asked: (() => void)[] = [];
   vi.stubGlobal('requestAnimationFrame', (draw: () => void) => asked.push(draw));
   let isPlaying = true;

@@ -1,9 +1,9 @@
 /**
- * What a page does by the clock. Tavlo lies in the tray for weeks: nothing may go on while nobody sees the window, or while
- * nothing can be new in it.
+ * Regular work of a page. Tavlo stays in the tray for weeks, so nothing may run while the window is hidden, or while
+ * nothing in it can change.
  */
 
-/** Acts at once and then again and again, for as long as the window is in sight. The returned function ends it. */
+/** Calls `act` now and then at regular intervals, while the window is visible. Returns a function that ends this. */
 export function repeatInSight(act: () => void, everyMs: number): () => void {
   let timer: ReturnType<typeof setInterval> | undefined;
   const follow = () => {
@@ -20,7 +20,7 @@ export function repeatInSight(act: () => void, everyMs: number): () => void {
   };
 }
 
-/** Draws at the next display frame when it is asked to, and goes on for as long as `draw` answers that more is to come. */
+/** Draws in the next display frame after a call of `soon`, and in the following ones while `draw` returns true. */
 export function createFrames(draw: () => boolean) {
   let frame = 0;
   const soon = () => {

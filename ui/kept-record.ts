@@ -8,11 +8,11 @@ type Keeper<Item, Shown> = {
   watch: (onChange: () => void) => () => void;
   shown: () => Shown;
   refresh: () => Promise<void>;
-  /** News from outside the page. */
+  /** Applies a change from outside the page. */
   arrive: (item: Item) => void;
 };
 
-/** The open recording or meeting with its keeper, for as long as its page stands. `onChange` hears what was stored. */
+/** Returns the open recording or meeting with its keeper, while its page is open. `onChange` gets what was saved. */
 export function useKeptRecord<Item, Shown, ItsKeeper extends Keeper<Item, Shown>>(
   item: Item,
   onChange: (item: Item) => void,
@@ -21,7 +21,7 @@ export function useKeptRecord<Item, Shown, ItsKeeper extends Keeper<Item, Shown>
   const latest = useRef(onChange);
   latest.current = onChange;
   const [keeper] = useState(() => keep(item, { murri: bridge(), onChange: (changed) => latest.current(changed) }));
-  // What a list tells of it can be older than its last change.
+  // The item comes from a list, which may be older than the item's last change.
   useEffect(() => void keeper.refresh(), [keeper]);
   useEffect(() => keeper.arrive(item), [keeper, item]);
   return [useSyncExternalStore(keeper.watch, keeper.shown), keeper] as const;

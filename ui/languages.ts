@@ -10,7 +10,7 @@ export type LocaleRecord = {
   htmlLang: string;
   name: string;
   nativeName: string;
-  /** An inline image. */
+  /** The flag as a `data:` address. */
   flag: string;
   dir: Direction;
 };
@@ -23,7 +23,7 @@ const language = (
   { htmlLang = code as string, dir = 'ltr' as Direction } = {},
 ): LocaleRecord => ({ code, htmlLang, name, nativeName, flag, dir });
 
-/** The languages in the order of the language picker. */
+/** The languages in the order in which the user can choose from them. */
 export const LOCALES: readonly LocaleRecord[] = [
   language('en', 'English', 'English', flags.unitedKingdom),
   language('fr', 'French', 'Français', flags.france),
@@ -40,7 +40,7 @@ export const LOCALES: readonly LocaleRecord[] = [
 
 const isSupported = (code: string): code is LocaleCode => SUPPORTED_LOCALES.some((supported) => supported === code);
 
-/** Stops the interface before it draws anything from a list of languages that doesn't hold together. */
+/** Throws if the list of languages has a mistake, before the interface shows anything. */
 export function checkLocales(records: readonly LocaleRecord[]) {
   for (const { code, dir, flag } of records) {
     if (!isSupported(code)) throw new Error(`Unknown locale ${code}`);
@@ -49,9 +49,9 @@ export function checkLocales(records: readonly LocaleRecord[]) {
   }
 }
 
-/** The supported language that a tag such as "de-AT" or "zh_Hant" asks for. */
+/** Returns the supported language for a tag such as "de-AT" or "zh_Hant". */
 export function normalizeLocale(tag: string | null | undefined): LocaleCode | undefined {
-  // Every script and region of Chinese comes down to the one Chinese that there is.
+  // There is only one version of Chinese, for all scripts and regions.
   const primary = tag?.trim().toLowerCase().split(/[-_]/)[0] ?? '';
   return isSupported(primary) ? primary : undefined;
 }
@@ -59,8 +59,8 @@ export function normalizeLocale(tag: string | null | undefined): LocaleCode | un
 export const directionOf = (code: string): Direction => LOCALES.find((record) => record.code === code)?.dir ?? 'ltr';
 
 /**
- * The form in which a window of this language writes dates, lists and the like: that of the user's region, if the
- * system names one for the language. What `Intl` takes by itself is the browser's language, which is often English.
+ * Returns the locale with which a window of this language formats dates, lists and the like. It contains the user's
+ * region, if the system names one for this language. By default, `Intl` uses the browser's language, often English.
  */
 export function regionalForm(code: LocaleCode) {
   const own = globalThis.navigator?.languages?.find((tag) => normalizeLocale(tag) === code);
@@ -75,7 +75,7 @@ function storedLocale() {
   try {
     return localStorage.getItem(STORAGE_KEY);
   } catch {
-    return null; // storage may be refused; the system's language serves then
+    return null; // Without storage, the system's language is used.
   }
 }
 
@@ -83,11 +83,11 @@ export function storeLocale(code: LocaleCode) {
   try {
     localStorage.setItem(STORAGE_KEY, code);
   } catch {
-    // Refused or full: the choice holds for this window only.
+    // Storage is blocked or full: the choice only applies to this window.
   }
 }
 
-/** The language to start with: the user's choice, else the first of the system's that there is, else English. */
+/** Returns the language to start with: the user's choice, or the system's first supported language, or English. */
 export function detectLocale(): LocaleCode {
   const system = globalThis.navigator?.languages ?? [new Intl.DateTimeFormat().resolvedOptions().locale];
   const [code = 'en'] = [storedLocale(), ...system].flatMap((tag) => normalizeLocale(tag) ?? []);

@@ -14,7 +14,7 @@ test.each([
   ['pt-BR', undefined],
   ['', undefined],
   [null, undefined],
-])('the tag %j asks for %s', (tag, code) => {
+])('maps the language tag %j to %s', (tag, code) => {
   expect(normalizeLocale(tag)).toBe(code);
 });
 
@@ -22,7 +22,7 @@ test.each([
   ['de-AT', 'de'],
   ['pt', 'pl'],
   [new Error('Access is denied'), 'pl'],
-])('with %s in storage a Polish system starts in %s', (stored, code) => {
+])('given %s in storage, starts a Polish system in %s', (stored, code) => {
   const getItem = () => {
     if (stored instanceof Error) throw stored;
     return stored;
@@ -88,7 +88,7 @@ async function openPicker(systemLanguage: string, storageState?: StoredState) {
   };
 }
 
-test('a window starts in the language of the system and keeps to it, then to what the user chooses', async () => {
+test('starts in the language of the system, keeps it, and then keeps what the user chooses', async () => {
   const first = await openPicker('fr-CA');
   expect(await first.shown()).toEqual({ label: 'Langue', lang: 'fr', dir: 'ltr' });
 

@@ -16,21 +16,21 @@ import { useAnswer } from './use-answer';
 export { detectLocale, type LocaleCode, normalizeLocale } from './languages';
 export type { TextKey } from './strings';
 
-/** Looks a text up in the window's language. */
+/** Returns a text in the window's language. */
 export type Translate = (key: TextKey, parameters?: TextParameters) => string;
 
-/** What it takes to say something that has a date or a number in it. */
+/** Everything that is needed for a text with a date or a number. */
 export type Language = { t: Translate; locale: LocaleCode };
 
 type LocaleContextValue = Language & {
   dir: Direction;
-  /** Takes any language tag; one that isn't supported changes nothing. */
+  /** Accepts any language tag. One that isn't supported changes nothing. */
   setLocale: (tag: string) => void;
 };
 
 const LocaleContext = createContext<LocaleContextValue | null>(null);
 
-/** Holds one window's language for everything inside it. */
+/** Provides the window's language to everything inside it. */
 export function LocaleProvider({ children }: { children: ReactNode }) {
   const [chosen, setChosen] = useState(() => {
     checkLocales(LOCALES);
@@ -38,7 +38,7 @@ export function LocaleProvider({ children }: { children: ReactNode }) {
     applyDocumentLocale(code);
     return code;
   });
-  // What the window shows follows the choice as soon as its texts are there, so that it never shows a mixture.
+  // The window only switches to the chosen language when its texts are loaded, so that it never shows a mixture.
   const load = () => loadTexts(chosen).then(() => chosen);
   const [locale] = useAnswer(hasTexts(chosen) ? chosen : null, load, [chosen]);
 

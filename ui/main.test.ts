@@ -16,7 +16,10 @@ afterAll(async () => {
   await site?.close();
 });
 
-/** Opens a window's page with a bridge that knows nothing but the theme; it can come late, counted from the first drawing. */
+/**
+ * Opens a window's page with a bridge that only knows the theme. With `bridgeAfterMs`, the bridge appears that long
+ * after the first rendering.
+ */
 async function openWindow(view: string, { bridgeAfterMs = 0, locale = 'en-GB' } = {}) {
   const page = await browser.newPage({ locale });
   const bridge = `new Proxy({}, { get: (_, name) => String(name).startsWith('on')
@@ -35,10 +38,10 @@ async function openWindow(view: string, { bridgeAfterMs = 0, locale = 'en-GB' } 
   return page;
 }
 
-test('a page without a bridge says where Tavlo opens, in the language of the system, and gives up after 2 s', async () => {
+test("says in the system's language where to open Tavlo if a page has no bridge, and gives up after 2 s", async () => {
   const page = await openWindow('main', { bridgeAfterMs: 60_000, locale: 'fr-FR' });
   await page.waitForSelector('.no-bridge');
-  // A busy page looks as often, which takes it longer.
+  // Uses a simulated clock, because a busy page takes longer for the fixed number of checks.
   await page.clock.runFor(2_000);
   await page.evaluate('window.murri = {}');
   await page.clock.runFor(200);
@@ -48,14 +51,14 @@ test('a page without a bridge says where Tavlo opens, in the language of the sys
   await page.close();
 });
 
-test('a bridge that comes a second late is found', async () => {
+test('finds a bridge that appears a second late', async () => {
   const page = await openWindow('main', { bridgeAfterMs: 1000 });
   await page.waitForSelector('.no-bridge');
   await page.waitForSelector('.no-bridge', { state: 'detached' });
   await page.close();
 });
 
-test('the theme is there before the first drawing, and nothing paints behind an overlay', async () => {
+test('applies the theme before the first rendering, and paints nothing behind an overlay', async () => {
   const page = await openWindow('overlay');
   await page.waitForFunction(() => !document.documentElement.classList.contains('starting'));
   const grounds = await page.evaluate(() =>

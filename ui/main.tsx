@@ -7,7 +7,7 @@ import { ViewRouter, viewOf } from './view';
 async function start() {
   const view = viewOf(window.location.search);
   if (view.transparent) makeWindowTransparent();
-  // React draws what it had to wait for a third of a second late, so the screen is there before the first drawing.
+  // If React has to wait for a component, it shows it a third of a second late. So the screen is loaded first.
   const [screen] = await Promise.all([view.load(), applySavedTheme()]);
   document.documentElement.classList.remove('starting');
   const root = document.getElementById('root');
@@ -19,7 +19,7 @@ async function start() {
   );
 }
 
-/** The browser keeps what is typed in its profile, in plain, except from fields that want no help with their content. */
+/** The browser stores typed text unencrypted in its profile, except from fields with `autocomplete="off"`. */
 function keepTypingOffTheDisk({ target }: Event) {
   if (target instanceof Element && !target.hasAttribute('autocomplete')) target.setAttribute('autocomplete', 'off');
 }

@@ -17,7 +17,7 @@ export const modelName = (id: string, t: Translate) => t(id === 'accurate' ? 'ac
 
 export const percentOf = (progress = 0) => Math.round(progress * 100);
 
-/** Why a model does not arrive. What happens most often is told in the user's language, and with a way on. */
+/** Explains why a model doesn't arrive. The most frequent reasons are translated, and say what the user can do. */
 export function downloadProblem(error: string, t: Translate, locale: LocaleCode) {
   if (error === 'wifi') return t('onDeviceWifi');
   if (error === 'battery') return t('onDeviceBattery');

@@ -4,7 +4,7 @@ import { createRecordKeeper } from './record-keeper';
 
 type Film = { title: string; strokes: string[]; notes: string };
 
-/** A main process with one record; saves wait until they are let through, or refused. */
+/** Simulates a main process with one record. Each save waits until the test accepts or refuses it. */
 function openStore() {
   const stored: Film = { title: 'Tour', strokes: [], notes: 'start' };
   const saves: { value: unknown; answer: (works?: boolean) => Promise<void> }[] = [];
@@ -39,14 +39,14 @@ function openStore() {
   return { stored, saves, openPage, rest };
 }
 
-test('quick changes build on each other, and only what could not be saved is gone again', async () => {
+test('builds quick changes on each other, and only drops what could not be saved', async () => {
   const { saves, openPage, rest } = openStore();
   const { keeper, draw, told } = openPage();
   const first = draw('a');
   await rest();
   const others = [draw('b'), draw('c')];
   expect(keeper.shown().strokes).toEqual(['a', 'b', 'c']);
-  await saves[0]?.answer(false); // the next save takes the stroke along
+  await saves[0]?.answer(false); // The next save includes this stroke.
   expect(keeper.shown().strokes).toEqual(['a', 'b', 'c']);
   await saves[1]?.answer();
   await Promise.all([first, ...others]);
@@ -60,7 +60,7 @@ test('quick changes build on each other, and only what could not be saved is gon
   expect(keeper.shown().strokes).toEqual(['a', 'b', 'c']);
 });
 
-test('a change of a text is made to what others have written meanwhile', async () => {
+test('applies a change of a text to what others have written meanwhile', async () => {
   const { stored, saves, openPage, rest } = openStore();
   const { keeper } = openPage();
   stored.notes = 'start and a summary';
@@ -71,7 +71,7 @@ test('a change of a text is made to what others have written meanwhile', async (
   expect(keeper.shown().notes).toBe('start and a summary, noted');
 });
 
-test('news that were read before a change do not take it away', async () => {
+test('keeps a change when an older version of the record arrives', async () => {
   const { stored, saves, openPage, rest } = openStore();
   const { keeper, draw } = openPage();
   const readEarly = { ...stored, title: 'A tour' };
@@ -85,7 +85,7 @@ test('news that were read before a change do not take it away', async () => {
   expect(keeper.shown()).toMatchObject({ title: 'A tour', strokes: ['a'] });
 });
 
-test('a page that is opened while the one before still saves goes on from there', async () => {
+test('continues from the saved state if a page opens while the previous one is still saving', async () => {
   const { stored, saves, openPage, rest } = openStore();
   const listed = { ...stored };
   void openPage().draw('a');

@@ -3,18 +3,18 @@ import { untilSaved } from './when-typing-ends';
 
 /** How a part of a record is stored. */
 type PartStore<Item, Value> = {
-  /** What is stored now, for a part that others write as well: a change is then made to theirs. */
+  /** Reads the stored value, if others change this part as well. The user's change is then applied to their version. */
   read?: () => Promise<Value>;
-  /** Answers what the record has become, as far as that is known. */
+  /** Returns the changed fields of the record, as far as they are known. */
   save: (value: Value) => Promise<Partial<Item>>;
 };
 
 type Outside<Item> = {
   parts: { [Part in keyof Item]?: PartStore<Item, Item[Part]> };
   readAll: () => Promise<Partial<Item>>;
-  /** Whatever reads or saves this record waits for its turn here, from whichever page it comes. */
+  /** Lets only one page at a time read or save this record. */
   inTurn: <Result>(work: () => Promise<Result>) => Promise<Result>;
-  /** Gets the record whenever an answer of the main process has changed it. */
+  /** Called whenever an answer of the main process has changed the record. */
   onStored: (item: Item) => void;
 };
 
@@ -32,10 +32,7 @@ const isSame = (one: unknown, other: unknown) => one === other || JSON.stringify
 const withChanges = <Item>(item: Item, changes: Change<Item>[]) =>
   changes.reduce((changed, { make }) => make(changed), item);
 
-/**
- * Keeps the open recording or meeting for its page: what is known to be stored, and on top of it what the user has
- * changed and what is not saved yet.
- */
+/** Holds the open recording or meeting for its page: the stored record, and the user's changes that aren't saved. */
 export function createRecordKeeper<Item extends object>(first: Item, outside: Outside<Item>) {
   const { parts, readAll, inTurn, onStored } = outside;
   let stored = first;
@@ -50,19 +47,19 @@ export function createRecordKeeper<Item extends object>(first: Item, outside: Ou
     tell();
   }
 
-  /** Parts that are the same stay the same object, so that nothing is drawn anew for them. */
+  /** Applies new values. Equal parts stay the same objects, so that nothing renders again for them. */
   function learn(news: Partial<Item>) {
     const changed = Object.entries(news).filter(([part, value]) => !isSame(value, stored[part as keyof Item]));
     if (changed.length) stored = { ...stored, ...Object.fromEntries(changed) };
     show();
     return changed.length > 0;
   }
-  /** An answer. It has to be known before the next turn begins. */
+  /** Applies an answer. This must happen before the next turn begins. */
   const take = (news: Partial<Item>) => {
     if (learn(news)) onStored(stored);
   };
 
-  /** Saves go out one after another, each with all that has been changed by then. */
+  /** Runs one save after another. Each contains everything that was changed by then. */
   async function send<Part extends keyof Item>(part: Part, { read, save }: PartStore<Item, Item[Part]>) {
     const waiting = () => changes.filter((change) => change.part === part);
     sending.add(part);
@@ -82,7 +79,7 @@ export function createRecordKeeper<Item extends object>(first: Item, outside: Ou
         });
         for (const { saved } of sent) saved();
       } catch (reason) {
-        // What was changed since builds upon this, and takes it along in the next attempt.
+        // Later changes build on these, so the next attempt includes them.
         if (waiting().length > sent.length) continue;
         drop();
         show();
@@ -92,7 +89,7 @@ export function createRecordKeeper<Item extends object>(first: Item, outside: Ou
     sending.delete(part);
   }
 
-  /** After what changes the record by itself, or takes so long that its answer is old. */
+  /** Reads the record again, after something that changes it or takes so long that its own answer is out of date. */
   const refresh = () => inTurn(async () => take(await readAll())).catch(() => {});
 
   return {
@@ -100,8 +97,8 @@ export function createRecordKeeper<Item extends object>(first: Item, outside: Ou
     shown: () => shown,
 
     /**
-     * Shows a change at once and saves it. When it can't be saved it is gone again, and the promise rejects: words go
-     * back to their field then (`ui/unsaved.ts`). `make` may be called more than once, always with the newest value.
+     * Shows a change at once and saves it. If that fails, the change disappears and the promise rejects. Typed text
+     * then returns to its field (`ui/unsaved.ts`). `make` may be called more than once, always with the latest value.
      */
     change<Part extends keyof Item>(part: Part, make: (value: Item[Part]) => Item[Part]): Promise<void> {
       const store = parts[part];
@@ -117,8 +114,8 @@ export function createRecordKeeper<Item extends object>(first: Item, outside: Ou
     },
 
     /**
-     * News that nobody has asked for. They may have been read before the user's last changes, so these stay, and what
-     * is stored is read again.
+     * Applies an update that nobody has requested. It may be older than the user's last changes, so these are kept, and
+     * the stored record is read again.
      */
     arrive(news: Partial<Item>) {
       const others = Object.entries(news).filter(([part]) => !changedHere.has(part as keyof Item));

@@ -8,7 +8,7 @@ type RecordTitleProps = {
   onRename: (title: string) => Promise<void>;
 };
 
-/** The title of the open recording or meeting, which is changed where it stands. */
+/** The title of the open recording or meeting, which the user can edit in place. */
 export function RecordTitle({ recordId, title, readOnly, onRename }: RecordTitleProps) {
   const { t } = useLocale();
   return (

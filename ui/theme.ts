@@ -1,25 +1,25 @@
 import { hasBridge } from './bridge';
 
-/** A main process that is slow to answer must not keep the window empty. */
+/** The window doesn't wait longer than this for the theme if the main process is slow to answer. */
 const THEME_WAIT_MS = 400;
 
 export function applyDarkMode(on: boolean) {
   document.documentElement.classList.toggle('theme-dark', on);
 }
 
-/** For windows that lie over the user's screen: nothing behind their screens may paint. */
+/** For windows that lie over the user's screen, where nothing may be painted behind their content. */
 export function makeWindowTransparent() {
   for (const element of [document.documentElement, document.body, document.getElementById('root')]) {
     if (element) element.style.background = 'transparent';
   }
 }
 
-/** Takes the theme from the saved settings, in time for the first drawing whenever they answer as they should. */
+/** Applies the theme from the saved settings. If they arrive in time, this happens before the first rendering. */
 export async function applySavedTheme() {
   if (!hasBridge()) return;
   const applied = window.murri?.getSettings().then(
     ({ darkMode }) => applyDarkMode(darkMode === true),
-    () => {}, // light it stays
+    () => {}, // The theme stays light.
   );
   await Promise.race([applied, new Promise((resolve) => setTimeout(resolve, THEME_WAIT_MS))]);
 }

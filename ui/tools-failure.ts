@@ -1,4 +1,4 @@
-/** Why the transcription tools are missing, for whoever has to explain a failed transcription later. */
+/** Why the transcription tools are missing. Explains a transcription that fails later. */
 let latest = '';
 
 export function rememberToolsFailure(message: string | null | undefined) {

@@ -3,7 +3,7 @@ import { bridge } from './bridge';
 import { useLocale } from './locale';
 import { useAnswer } from './use-answer';
 
-/** How far the speech tools are that a capture may have to wait for. Empty while none are on their way. */
+/** Returns the progress of the speech tools, for which a capture may have to wait. Empty without a download. */
 export function useToolsProgress(): string {
   const { t } = useLocale();
   const [percent, setPercent] = useState(100);
@@ -19,7 +19,7 @@ export function useToolsProgress(): string {
   return percent < 100 ? t('onDeviceDownloading', { name: 'Tavlo AI', percent }) : '';
 }
 
-/** Why nothing can be transcribed yet: empty while the speech tools are on their way, null once they are there. */
+/** Returns why nothing can be transcribed yet. Empty while the speech tools are being set up, null after that. */
 export function useMissingTools(isWanted = true): string | null {
   const look = async () => {
     if (!isWanted) return null;

@@ -26,7 +26,7 @@ const FIELDS = {
   note: { opener: '', name: 'Add a note or action…', failure: 'Could not add that note.' },
 };
 
-/** As the main process does it at the end of the program. */
+/** Asks the page to save what was typed, like the main process when the program ends. Returns whether all is saved. */
 const endTyping = (page: Page) =>
   page.evaluate(async () => {
     const saving: Promise<unknown>[] = [];
@@ -42,7 +42,7 @@ test.each([
   ['summary', 'meeting'],
   ['note', 'meeting'],
 ] as const)(
-  'a %s of a %s that can’t be saved is told, found again, and saved before the program ends',
+  'reports a %s of a %s that can’t be saved, shows it again, and saves it before the program ends',
   async (kind, record) => {
     const { page, push, errors } = await pages.open();
     await page.evaluate(() => {
@@ -56,7 +56,7 @@ test.each([
     if (opener) await page.locator(opener).first().click();
     await field.fill('My own words');
 
-    // A capture begins by its shortcut, and its page takes the place of this one.
+    // The user starts a capture with its hotkey, and its page replaces this one.
     await push('onRecordingLive', true, { meeting: false });
     await page
       .getByRole('alert')
@@ -66,7 +66,7 @@ test.each([
     const typed = () => field.evaluate((box) => (box instanceof HTMLInputElement ? box.value : box.textContent));
     await expect.poll(typed).toBe('My own words');
     await expect.poll(() => page.getByRole('alert').filter({ hasText: failure }).count()).toBe(0);
-    // Whoever quits now is asked first.
+    // At this point, the program would ask before it quits.
     expect(await endTyping(page)).toBe(false);
 
     await page.evaluate(() => {
@@ -86,7 +86,7 @@ test.each([
   },
 );
 
-test('a summary is saved while somebody writes it, and they can still take it back', async () => {
+test('saves a summary while the user is writing it, and lets them undo their changes', async () => {
   const { page, requests, errors } = await pages.open();
   await OPEN.meeting(page);
   await page.locator('.summary-bubble').getByRole('button', { name: 'Edit' }).click();
@@ -108,9 +108,9 @@ test('a summary is saved while somebody writes it, and they can still take it ba
 });
 
 test.each([
-  ['has quit once that is done', []],
-  ['stays on second thoughts', ['Keep running']],
-])('whoever quits while a title is still being saved %s', async (_, clicks) => {
+  ['quits as soon as it is saved', []],
+  ['can decide to stay', ['Keep running']],
+])('a user who quits while a title is still being saved %s', async (_, clicks) => {
   const { page, push, requests, errors } = await pages.open({ quit: true });
   await page.evaluate(() => {
     standIn.answers.updateRecording = () => new Promise((saved) => Object.assign(window, { saved }));
@@ -131,7 +131,7 @@ test.each([
   expect(errors).toEqual([]);
 });
 
-test('what is written while a capture runs has reached the main process when the program ends', async () => {
+test('sends a note on a running capture to the main process before the program ends', async () => {
   const { page, push, requests } = await pages.open();
   await push('onRecordingLive', true, { meeting: true });
   await push('onRecorderStatus', { phase: 'recording' });
@@ -140,7 +140,7 @@ test('what is written while a capture runs has reached the main process when the
   expect(String(await requests('setLiveNotes'))).toContain('The last thing she said');
 });
 
-test('a speaker’s name that can’t be saved is told and stays typed, as does a question when the user clicks beside it', async () => {
+test('keeps a speaker’s name that can’t be saved, and a question when the user clicks beside it', async () => {
   const { page, errors } = await pages.open({ meetingAskStatus: { available: true, reason: null } });
   await page.evaluate(() => {
     standIn.answers.meetingParticipantRename = () => Promise.reject(new Error('The disk is full.'));

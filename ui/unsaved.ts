@@ -9,18 +9,18 @@ const PAUSE_MS = 2_000;
 type Save = (text: string) => unknown;
 
 type FieldOptions = {
-  /** What the text belongs to, such as the title of a certain recording. Another visit finds there what is unsaved. */
+  /** What the text belongs to, such as the title of a certain recording. The next visit finds unsaved text by it. */
   place?: string;
   /**
-   * Rejects when the text can't be saved, or answers `false` when the user has been told so. Without it, leaving the
-   * field saves nothing, and the text waits there.
+   * Rejects if the text can't be saved, or returns `false` if the user already knows that. Without this function,
+   * leaving the field saves nothing, and the text stays there.
    */
   save?: Save;
-  /** Says that it could not be saved. */
+  /** The message for a text that could not be saved. */
   failure?: string;
-  /** Each text is one more, and replaces none. */
+  /** Each text is an additional one, and replaces none. */
   adds?: boolean;
-  /** For a long text, of which a crash would take much: it is also saved in each pause, and Escape can't take it back. */
+  /** For long texts, of which a crash would destroy much. Each pause saves them as well, and Escape can't undo that. */
   inPauses?: boolean;
 };
 
@@ -30,11 +30,11 @@ type Draft = {
   user: string;
   field: Field;
   text: string;
-  /** What stood there before; null once that was saved over. */
+  /** The text before the user changed it. Null once a change has been saved. */
   found: string | null;
-  /** It waits in its field for somebody who writes on, as it could not be saved or was left there. */
+  /** The text is in its field for the user to continue, because it could not be saved or was left there. */
   waits?: boolean;
-  /** Ends the toast that tells of it. */
+  /** Removes the toast about the text. */
   endNews?: () => void;
 };
 
@@ -42,15 +42,18 @@ const drafts = new Map<string, Draft>();
 const { watch, tell } = createWatchers();
 let user = '';
 
-/** Who types from now on. What another user has left unsaved waits for them, and is shown to nobody else. */
+/** Sets the user who is typing from now on. What others have left unsaved is kept for them, and only shown to them. */
 export function typingIsBy(userId: string) {
   user = userId;
 }
 
-/** What could not be saved, with another try. */
+/** What could not be saved, each with a function that tries again. */
 const refused = new Map<string, () => Promise<unknown>>();
 
-/** The program would end with it, so whoever quits is asked first. Without another try there is nothing left of it. */
+/**
+ * Remembers something that would be lost with the program, so that a user who quits is asked first. Without `tryAgain`,
+ * it is forgotten, because nothing is left to save.
+ */
 export function holdUnsaved(place: string, tryAgain?: () => Promise<unknown>) {
   if (tryAgain) refused.set(place, tryAgain);
   else refused.delete(place);
@@ -67,7 +70,7 @@ function drop(place: string) {
   tell();
 }
 
-/** Takes the text out of its field and saves it. It returns there when that fails. */
+/** Takes the text out of its field and saves it. If that fails, it returns to the field. */
 async function send(place: string, given?: Save) {
   const draft = drafts.get(place);
   const save = given ?? draft?.field.save;
@@ -92,7 +95,7 @@ async function send(place: string, given?: Save) {
   holdUnsaved(place, () => send(place, given));
 }
 
-/** Somebody goes on writing there. What can't be saved now is saved when they leave the field. */
+/** Saves the text while the user goes on writing. If that fails, it is saved when they leave the field. */
 async function saveInPause(place: string) {
   const draft = drafts.get(place);
   if (!draft?.field.isDrawn || !draft.text.trim() || draft.text.trim() === draft.found?.trim()) return;
@@ -100,13 +103,13 @@ async function saveInPause(place: string) {
   await draft.field.save?.(draft.text);
 }
 
-/** Waits for all that is being saved. Answers whether nothing would be lost now. */
+/** Waits until nothing is being saved any more. Returns whether the program could end without losing anything. */
 export async function savingEnds(): Promise<boolean> {
   await allSaved();
   return !refused.size;
 }
 
-/** Saves what stands in the fields as well. */
+/** Also saves the text that is still in fields. */
 export function endTyping(): Promise<boolean> {
   for (const tryAgain of refused.values()) void untilSaved(tryAgain());
   for (const place of drafts.keys()) void untilSaved(send(place));
@@ -114,8 +117,8 @@ export function endTyping(): Promise<boolean> {
 }
 
 /**
- * The text of a field, from its first letter until it is saved. It outlives its page and is saved when that goes, or the
- * program ends; so nothing that is typed is lost, and what could not be saved stands in its field again.
+ * Keeps the text of a field, from its first letter until it is saved. The text outlives its page, and is saved when the
+ * page closes or the program ends. If that fails, it is in its field again, so nothing that is typed gets lost.
  */
 export function useUnsaved({ place, ...options }: FieldOptions) {
   const [ownPlace] = useState(() => crypto.randomUUID());
@@ -130,7 +133,7 @@ export function useUnsaved({ place, ...options }: FieldOptions) {
   useLayoutEffect(() => {
     field.isDrawn = true;
     drafts.get(at)?.endNews?.();
-    // Before the page goes that takes it.
+    // Saves the text in a layout effect, because its cleanup runs before the page is gone that stores the text.
     return () => {
       field.isDrawn = false;
       void untilSaved(send(at));
@@ -138,7 +141,7 @@ export function useUnsaved({ place, ...options }: FieldOptions) {
   }, [at, field]);
 
   return {
-    /** Nothing while nobody writes. */
+    /** Undefined while the user isn't writing. */
     draft,
     open: (found: string) => put(at, { user, field, text: found, found }),
     type(text: string) {

@@ -2,7 +2,7 @@ import { useState } from 'react';
 import { errorMessageOr } from './error-text';
 import { showSnack } from './kit';
 
-/** Runs one action at a time: clicks meanwhile do nothing, and a failure is told in a toast. */
+/** Runs one action at a time: clicks meanwhile do nothing, and a toast shows a failure. */
 export function useAction(otherwise = '') {
   const [busy, setBusy] = useState(false);
   const run = async (work: () => Promise<unknown>) => {

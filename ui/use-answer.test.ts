@@ -12,7 +12,7 @@ const CASES: [happens: string, shown: string, meanwhile: string][] = [
   ['ask a, step, refuse a', '', ''],
 ];
 
-test.each(CASES)('%s: shows "%s", and "%s" where answers count meanwhile', async (happens, ...expected) => {
+test.each(CASES)('%s: shows "%s", and "%s" with the option "meanwhile"', async (happens, ...expected) => {
   const shown = [false, true].map(async (meanwhile) => {
     const questions = createQuestions({ meanwhile });
     const open = new Map<string, Record<string, (name: string) => void>>();

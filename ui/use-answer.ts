@@ -2,15 +2,15 @@ import { type SetStateAction, useEffect, useRef, useState } from 'react';
 
 type Options = {
   /**
-   * Shows each answer until a newer one is there. For what takes long and is asked for again and again: waiting for the
+   * Shows each answer until a newer one arrives. For requests that take long and are repeated often: waiting for the
    * last answer would show none of them.
    */
   meanwhile?: boolean;
 };
 
 /**
- * Questions about one thing. What waits for somebody outside is answered late, and out of order: an answer counts only
- * if nothing newer was asked or done since, and so does a failure.
+ * Handles requests about one thing, whose answers may come late and in another order. An answer or a failure only
+ * counts if nothing newer was requested or done since.
  */
 export function createQuestions({ meanwhile = false }: Options = {}) {
   let newest = 0;
@@ -30,7 +30,10 @@ export function createQuestions({ meanwhile = false }: Options = {}) {
         },
       );
     },
-    /** The user has done something, or news came: no answer that is still on its way knows of that. */
+    /**
+     * Ignores all answers that are still on their way. For something newer that they don't know of: an action of the
+     * user, or news from the main process.
+     */
     overtake() {
       newest += 1;
       shown = newest;
@@ -39,12 +42,12 @@ export function createQuestions({ meanwhile = false }: Options = {}) {
 }
 
 /**
- * What the main process answers to a question of this page, and `first` until then. It is asked when the page appears,
- * and again when something changes that it is `about`.
+ * Returns the main process's answer to a question, and `first` until it arrives. The question is asked when the page
+ * appears, and again when a value in `about` changes.
  *
- * The rest is for pages where more happens: `set` shows what the user has done or what came as news, which is newer than
- * every answer still on its way; `ask` asks once more, and settles when that is answered, well or not; `failure` is why
- * the last question has no answer.
+ * The other results are for pages where more happens. `set` shows what the user has done or what came as news, and
+ * ignores older answers that are still on their way. `ask` repeats the question, and resolves when it was answered or
+ * has failed. `failure` is the reason why the last question has no answer.
  */
 export function useAnswer<Answer, First = Answer>(
   first: First,

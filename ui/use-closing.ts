@@ -1,6 +1,9 @@
 import { useEffect, useRef } from 'react';
 
-/** Closes a menu or panel with a press outside its area and with Escape, which goes back to the button that opened it. */
+/**
+ * Closes a menu or panel when the user presses the mouse outside its area, or presses Escape. Escape also moves the
+ * focus back to the button that opened it.
+ */
 export function useClosing<Area extends HTMLElement = HTMLDivElement>(open: boolean, close: () => void) {
   const area = useRef<Area>(null);
   const latest = useRef(close);

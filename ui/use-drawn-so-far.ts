@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react';
 
-/** How many of the pieces of a long page are drawn by now. All of them at once would hold the window up. */
+/** Returns how many parts of a long page to render so far. Rendering all of them at once would block the window. */
 export function useDrawnSoFar(count: number) {
   const [drawn, setDrawn] = useState(1);
   useEffect(() => {

@@ -3,7 +3,7 @@ import { repeatInSight } from './in-sight';
 
 const CLOCK_MS = 30_000;
 
-/** The present, as precise as "2 minutes ago" and "Join meeting" need it. */
+/** Returns the current time, updated often enough for "2 minutes ago" and "Join meeting". */
 export function useNow() {
   const [now, setNow] = useState(() => Date.now());
   useEffect(() => repeatInSight(() => setNow(Date.now()), CLOCK_MS), []);

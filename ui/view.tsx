@@ -6,8 +6,8 @@ import { useLocale } from './locale';
 type View = { load: () => Promise<ComponentType>; transparent?: boolean };
 
 /**
- * The screen of each kind of window, by the `view` value of its address. Each lies in a chunk of its own, so that a
- * recorder window doesn't load the library.
+ * The screen of each kind of window, by the `view` value of its address. The code of each is loaded separately, so that
+ * a recorder window doesn't load the library.
  */
 const VIEWS: Record<string, View> = {
   main: { load: async () => (await import('./shell/main-window-app')).MainWindowApp },
@@ -22,7 +22,7 @@ const VIEWS: Record<string, View> = {
   overlay: { load: async () => (await import('./recorder/overlay-app')).OverlayApp, transparent: true },
 };
 
-/** What this window shows. An unknown or missing `view` is the main window. */
+/** Returns the screen of this window. An unknown or missing `view` stands for the main window. */
 export function viewOf(search: string): View {
   const name = new URLSearchParams(search).get('view') ?? '';
   return (Object.hasOwn(VIEWS, name) && VIEWS[name]) || (VIEWS.main as View);

@@ -1,4 +1,4 @@
-/** Those who want to know of changes outside React; `watch` is what `useSyncExternalStore` asks for. */
+/** Informs listeners about changes outside React. `watch` has the form that `useSyncExternalStore` needs. */
 export function createWatchers() {
   const watchers = new Set<() => void>();
   return {

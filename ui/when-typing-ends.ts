@@ -1,12 +1,12 @@
 const saves = new Set<() => Promise<unknown>>();
 
-/** The program is about to end, and waits for what is saved now. Answers how to stop listening. */
+/** Calls `save` when the program is about to end, which then waits for it. Returns a function that undoes this. */
 export function whenTypingEnds(save: () => Promise<unknown>): () => void {
   saves.add(save);
   return () => void saves.delete(save);
 }
 
-/** A save that is under way. The program waits for it as well. */
+/** Makes a program that is about to end wait for a save that is already running. */
 export function untilSaved<Answer>(saving: Promise<Answer>): Promise<Answer> {
   const forget = whenTypingEnds(() => saving);
   saving.then(forget, forget);

@@ -11,20 +11,20 @@ export function openAd(ad: PublicAd, slot: AdSlotName) {
   bridge().velmoClick(ad.id, slot).catch(ignored);
 }
 
-/** The main process tells the service, once for each ad. */
+/** Tells the main process that the ad was seen, which reports each ad to the service only once. */
 export function reportSeen(ad: PublicAd, slot: AdSlotName) {
   bridge().velmoImpression(ad.id, slot).catch(ignored);
 }
 
 type AdCreativeProps = {
-  /** Without one the frame keeps its room. */
+  /** Null until an ad is loaded. The frame keeps its space meanwhile. */
   ad: PublicAd | null;
   slot: AdSlotName;
-  /** The picture can't be drawn. */
+  /** Called when the picture fails to load. */
   onBroken: () => void;
 };
 
-/** The picture of an ad, which is its button, and what has to be said of it. */
+/** The picture of an ad, which opens the advertiser's page on a click, with the texts that mark it as an ad. */
 export function AdCreative({ ad, slot, onBroken }: AdCreativeProps) {
   const { t } = useLocale();
   if (!ad) return <div className="ad-frame" />;
@@ -41,7 +41,7 @@ export function AdCreative({ ad, slot, onBroken }: AdCreativeProps) {
 export function WhyThisAd() {
   const { t } = useLocale();
   const open = async (event: MouseEvent) => {
-    // The bar around it leads to the ad.
+    // A click on the bar around the link opens the ad.
     event.stopPropagation();
     const { siteUrl = '' } = await bridge()
       .getSettings()

@@ -9,12 +9,12 @@ import { createQuestions } from '../use-answer';
 import { AdCreative, reportSeen, WhyThisAd } from './ad-creative';
 
 const SLOT = 'desktop_after_recording';
-/** A user who has just left a field may be about to click on something. */
+/** How long to wait after the user has left a text field, because they may be about to click on something. */
 const MOMENT_MS = 1000;
 
 const isWritingNow = () => document.activeElement?.matches('input, textarea, [contenteditable="true"]') === true;
 
-/** Whether the user is writing something, or has been a moment ago: a dialog would take the rest of the sentence. */
+/** Whether the user is typing or has just stopped. A dialog that opens then would swallow the rest of the sentence. */
 function useIsWriting(): boolean {
   const [isWriting, setIsWriting] = useState(isWritingNow);
   useEffect(() => {
@@ -36,7 +36,7 @@ function useIsWriting(): boolean {
   return isWriting;
 }
 
-/** Shows an ad once a recording has ended and is there: one that was thrown away brings none. */
+/** Shows an ad after a recording has ended and was saved. A discarded recording shows none. */
 export function AfterRecordingAd({ waiting, savedCaptures, ...audience }: ScreenProps['afterRecordingAd']) {
   const { completedCaptures, ageStatus, recording } = audience;
   const [ad, setAd] = useState<PublicAd | null>(null);
@@ -72,7 +72,7 @@ function AdDialog({ ad, onClose }: { ad: PublicAd; onClose: () => void }) {
         {ad.headline && <h2>{ad.headline}</h2>}
         {ad.body && <p>{ad.body}</p>}
         <div className="row">
-          {/* Never the ad itself: a space would open the advertiser's page. */}
+          {/* Never focuses the ad itself: pressing the space bar would open the advertiser's page. */}
           <Button variant="ghost" autoFocus onClick={onClose}>
             {t('close')}
           </Button>

@@ -4,7 +4,7 @@ import type { ScreenProps } from '../shell/screens';
 import { useClosing } from '../use-closing';
 import { MeetingAskPanel } from './ask-panel';
 
-/** The mascot. On the pages about meetings it takes questions about them. */
+/** The mascot. On the pages about meetings, a click on it opens a panel for questions about them. */
 export function AskLauncher({ onClick, pressed, label, meetingId = '', onOpenMeeting }: ScreenProps['ask']) {
   const { t } = useLocale();
   const area = useClosing(pressed, () => onClick?.());

@@ -16,18 +16,18 @@ type Turn = { id: string; question: string; answer?: string; sources?: AskSource
 const isPending = ({ answer, error }: Turn) => answer === undefined && error === undefined;
 
 type PanelProps = {
-  /** The meeting that is open, whose notes count first. */
+  /** The open meeting, which the answer considers first. Empty if no meeting is open. */
   meetingId: string;
   onOpenMeeting: (id: string) => void;
   timeoutMs?: number;
 };
 
-/** Questions about all meetings, and their answers for as long as the panel is open. */
+/** Answers questions about all meetings. The conversation is kept until the panel closes. */
 export function MeetingAskPanel({ meetingId, onOpenMeeting, timeoutMs = ASK_TIMEOUT_MS }: PanelProps) {
   const { t } = useLocale();
   const [{ available: isAvailable }] = useAnswer({ available: true }, () => bridge().meetingAskStatus());
   const [turns, setTurns] = useState<Turn[]>([]);
-  // A press beside the panel closes it, also in the middle of a question.
+  // A click outside closes the panel, even while the user is typing a question. The draft survives that.
   const { draft, type, drop } = useUnsaved({ place: 'question' });
   const text = draft?.text ?? '';
   const field = useRef<HTMLTextAreaElement>(null);
@@ -72,7 +72,7 @@ export function MeetingAskPanel({ meetingId, onOpenMeeting, timeoutMs = ASK_TIME
           disabled={!isAvailable}
           onChange={(event) => type(event.target.value)}
           onKeyDown={(event) => {
-            // The key that ends the choice of a Chinese character is no wish to send.
+            // In an input method, for example for Chinese, Enter only confirms a character.
             if (event.key === 'Enter' && !event.shiftKey && !event.nativeEvent.isComposing) submit(event);
           }}
         />

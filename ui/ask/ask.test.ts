@@ -28,7 +28,7 @@ async function openAsk(answers: Record<string, unknown>) {
   return { ...opened, launcher, field: opened.page.getByLabel('Ask about your meetings') };
 }
 
-test('a question gets its answer with the meetings behind it, and a click opens one of them', async () => {
+test('answers a question, and opens a meeting on which the answer is based', async () => {
   const { page, field, requests, errors } = await openAsk({ meetingAsk: ANSWER });
   await field.press('Enter');
   await field.fill('What did Omar promise?');
@@ -43,7 +43,7 @@ test('a question gets its answer with the meetings behind it, and a click opens 
   expect(errors).toEqual([]);
 });
 
-test('an answer is copied in its lines, into emails too', async () => {
+test('keeps the line breaks of a copied answer, also in emails', async () => {
   const { page, field } = await openAsk({ meetingAsk: { ...ANSWER, answer: 'Two things:\n- the report\n- a date' } });
   await field.fill('What did Omar promise?');
   await field.press('Enter');
@@ -56,7 +56,7 @@ test('an answer is copied in its lines, into emails too', async () => {
   expect(copied?.split(/<br.*?>/)).toEqual(['Two things:', '- the report', '- a date']);
 });
 
-test('a question that failed can be asked again, at the end of the others', async () => {
+test('asks a failed question again, and moves it to the end of the conversation', async () => {
   const { page, field } = await openAsk({ meetingAsk: ANSWER });
   await page.evaluate(() => {
     standIn.answers.meetingAsk = () => Promise.reject(new Error('The AI service did not respond in time. Try again.'));
@@ -73,7 +73,7 @@ test('a question that failed can be asked again, at the end of the others', asyn
   expect(await page.locator('.ask-question').allInnerTexts()).toEqual(['Second?', 'First?']);
 });
 
-test('without any AI the chat says what to do', async () => {
+test('says what to do when no AI is available', async () => {
   const { page, field } = await openAsk({ meetingAskStatus: { available: false, reason: 'no-ai' } });
   await page.getByText('Turn on the local summary model in Settings').waitFor();
   expect(await field.isDisabled()).toBe(true);

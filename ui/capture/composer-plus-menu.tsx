@@ -4,7 +4,7 @@ import { useClosing } from '../use-closing';
 
 type ComposerPlusMenuProps = { disabled?: boolean; label: string; onAttach: () => void };
 
-/** The "+" beside a composer. */
+/** The "+" button beside the field for a new note, with a menu. */
 export function ComposerPlusMenu({ disabled = false, label, onAttach }: ComposerPlusMenuProps) {
   const [open, setOpen] = useState(false);
   const area = useClosing(open, () => setOpen(false));

@@ -13,7 +13,7 @@ type SetupSelectProps = {
   onChange: (value: string) => void;
 };
 
-/** One device of the next recording: what it is, which one, and the others to choose from. */
+/** Lets the user choose one device for the next recording. */
 export function SetupSelect({ icon, label, value, options, onChange }: SetupSelectProps) {
   const { t } = useLocale();
   const [open, setOpen] = useState(false);

@@ -12,20 +12,22 @@ import { type CaptureDevices, listCaptureDevices } from './recording-setup-devic
 
 export type RecordingSetup = {
   sources: readonly CaptureSourceView[];
-  /** The sources are being read. */
+  /** Whether the list of sources is being loaded. */
   listing: boolean;
   /** Why screens can't be listed or recorded. */
   screenMessage: string;
   kind: SourceKind;
   sourceId: string;
   devices: CaptureDevices;
-  /** The chosen devices; empty for off, and null until the devices are known or the user has chosen. */
+  /**
+   * The ids of the chosen devices. Empty if switched off, and null until the devices are known or the user has chosen.
+   */
   mic: string | null;
   camera: string | null;
   systemAudio: boolean;
   ai: boolean;
   error: string;
-  /** The recorder is being opened. */
+  /** Whether the recorder is being opened. */
   starting: boolean;
 };
 
@@ -44,26 +46,35 @@ const START: RecordingSetup = {
   starting: false,
 };
 
-/** There is none to choose, but nobody has switched it off: one that comes by itself, however late, is heard. */
+/**
+ * Used if there is no microphone to choose, but the user hasn't switched it off. Any microphone that is connected later
+ * is recorded.
+ */
 export const ANY_MICROPHONE = 'any';
 
-/** Captures for AI begin with a screenshot every few seconds. */
+/** Captures for AI start with automatic screenshots every few seconds. */
 const AUTOMATIC_SHOTS = { aiAutoShots: true, aiShotIntervalSec: 3 };
 
 type Sources = readonly CaptureSourceView[];
 
-/** What is selected once there is a new list, or the other kind is shown: the same as before, else the first. */
+/**
+ * Returns the source to select in a new list, or when the user switches between screens and windows: the same one as
+ * before, or else the first.
+ */
 export const selectionOfKind = (sources: Sources, selected: string, kind: SourceKind) =>
   (
     sources.find((source) => source.id === selected && source.kind === kind) ??
     sources.find((source) => source.kind === kind)
   )?.id ?? '';
 
-/** Only what the user sees can be recorded. */
+/**
+ * Returns the selected source, or nothing if its kind isn't shown at the moment: only what the user sees can be
+ * recorded.
+ */
 export const selectedSource = ({ sources, sourceId, kind }: RecordingSetup) =>
   sources.find((source) => source.id === sourceId && source.kind === kind);
 
-/** Before the screens are known as well: the first one is chosen then. */
+/** Whether the user can start. That is possible even before the screens are known: the first one is recorded then. */
 export const canStart = (setup: RecordingSetup) =>
   !setup.starting && (setup.listing || selectedSource(setup) !== undefined);
 
@@ -91,7 +102,7 @@ type Outside = {
   openCamera?: typeof openCameraPreview;
 };
 
-/** What the user chooses for the next recording, from the opening of the dialog to the opening of the recorder. */
+/** Holds what the user chooses for the next recording, from when the dialog opens until the recorder does. */
 export function createRecordingSetup({
   murri,
   t,
@@ -145,10 +156,10 @@ export function createRecordingSetup({
     }
   }
 
-  // --- The camera is opened as soon as it is chosen: it takes a while to get going, and may turn out not to work. -----
+  // --- The camera opens as soon as it is chosen, because it starts slowly and may turn out not to work. --------------
 
   let held: MediaStream | null = null;
-  /** Goes up whenever what is under way for a camera is no longer wanted. */
+  /** Increases whenever a camera that is being opened is no longer wanted. */
   let cameraTurn = 0;
 
   function releaseCamera() {
@@ -189,7 +200,7 @@ export function createRecordingSetup({
   return {
     state: () => setup,
     watch,
-    /** Reads what there is to record. The returned function lets go of everything. */
+    /** Loads the sources and devices. Returns a function that releases everything. */
     open() {
       isOpen = true;
       listSources();
@@ -209,16 +220,16 @@ export function createRecordingSetup({
       if (ai && !setup.ai) murri.setSettings(AUTOMATIC_SHOTS).catch(() => {});
       set({ ai });
     },
-    /** The user closes the dialog, and wants no recorder that is still on its way either. */
+    /** Called when the user closes the dialog. Also stops a recorder that is still being opened. */
     giveUp() {
       if (setup.starting) murri.abortRecorder().catch(() => {});
     },
-    /** Whether the recorder has opened. */
+    /** Opens the recorder. Returns whether that worked. */
     async start(): Promise<boolean> {
       if (!canStart(setup)) return false;
       set({ starting: true, error: '' });
       try {
-        // Whoever is faster than the lists still wants to be seen and heard.
+        // A user who starts before the lists are loaded still wants the camera and microphone recorded.
         await Promise.all([sourcesRead, devicesRead]);
         const options = recorderOptions(setup);
         if (!isOpen || !options) return false;
@@ -227,7 +238,7 @@ export function createRecordingSetup({
         return true;
       } catch (error) {
         set({ error: errorMessageOr(error, t('couldNotStartRecording')) });
-        // What was picked may be gone. A second click must not record something else.
+        // The chosen source may no longer exist. A second click must not record something else instead.
         readSources((sources, picked) => (sources.some(({ id }) => id === picked) ? picked : ''));
         return false;
       } finally {

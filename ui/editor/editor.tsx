@@ -26,11 +26,11 @@ import { Transcript } from './transcript';
 import { NoTranscript, TranscribeButton, TranscriptionFailure, useTranscription } from './transcription';
 
 type CaptureEditorProps = ScreenProps['editor'] & {
-  /** Gets the operation that starts an export. */
+  /** Receives the function that starts an export. */
   exportRef?: { current: (() => void) | null };
 };
 
-/** The page of one recording. Another recording starts afresh. */
+/** The page of one recording. The key resets its state for another recording. */
 export const CaptureEditor = (props: CaptureEditorProps) => <OneCapture key={props.recording.id} {...props} />;
 
 type Panel = 'notes' | 'prose' | 'narration';
@@ -49,7 +49,7 @@ function OneCapture({ recording: given, onChange, onBack, onRecover, exportRef }
   useEffect(() => {
     if (exporting.isCurrent) player.showExport();
   }, [exporting.isCurrent]);
-  // Whoever changes the recording sees the capture again, and the export is no longer what others get.
+  // After a change, the page shows the original video again, and others no longer get the export.
   useEffect(() => {
     if (!player.isExport) setStatus((now) => (now === t('exported') ? '' : now));
   }, [player.isExport, t]);
@@ -72,7 +72,7 @@ function OneCapture({ recording: given, onChange, onBack, onRecover, exportRef }
   const isUnreadable = openText === null && recording.textsWereRead;
 
   const startExport = () => {
-    // The export before will be replaced, and can't be played meanwhile.
+    // The previous export is about to be replaced, and can't be played meanwhile.
     player.showCapture();
     exporting.start();
   };
@@ -89,7 +89,7 @@ function OneCapture({ recording: given, onChange, onBack, onRecover, exportRef }
     setStatus('');
   };
   const renameSpeaker = (speaker: string, typed: string) => {
-    // A colon would end the name where the transcript is read.
+    // In a transcript, the first colon ends the speaker's name.
     const name = typed.replace(/\s*:\s*/g, ' ');
     return keeper.change('transcript', (text) => text && renameSpeakerLabels(text, speaker, name));
   };
@@ -199,7 +199,7 @@ function OneCapture({ recording: given, onChange, onBack, onRecover, exportRef }
                 )}
               </div>
             )}
-            {/* What is typed stays there while another tab is open. */}
+            {/* Only hidden, so that typed text stays while another tab is open. */}
             <div hidden={panel === 'narration'}>
               <NextNote
                 recordId={recording.id}
@@ -227,7 +227,7 @@ function OneCapture({ recording: given, onChange, onBack, onRecover, exportRef }
 
 // --- Beside the picture ---------------------------------------------------------------------------------------------
 
-/** The width of a small picture, on a display with two pixels for one. */
+/** The width of a thumbnail on a display with two pixels per CSS pixel. */
 const SHOT_PX = 480;
 
 function Screenshots({ shots, isExpected }: { shots: RecordingShot[]; isExpected: boolean }) {

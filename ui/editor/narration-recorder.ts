@@ -2,9 +2,9 @@ import { promiseWithTimeout } from '../../core/time-limit';
 import type { NarrationTimes } from '../../library/narration';
 import { stopTracks, watchTrackEnd } from '../recorder/media-tracks';
 
-/** Some headsets need a second. */
+/** How long the microphone may take to deliver sound. Some headsets need a second. */
 const LONGEST_OPENING_MS = 10_000;
-/** Nobody says a word in less. Dragging through a playing film leaves many of these. */
+/** Shorter sections can't contain a word. Dragging through a playing video leaves many of them. */
 const SHORTEST_SECTION_MS = 200;
 
 export type Spoken = { times: NarrationTimes; clip: Blob };
@@ -14,7 +14,7 @@ const atMs = (video: HTMLVideoElement) => Math.round(video.currentTime * 1000);
 const happens = (target: EventTarget, event: string) =>
   new Promise((resolve) => target.addEventListener(event, resolve, { once: true }));
 
-/** Opens the microphone, and waits until it is heard: a recorder begins with the first sound. */
+/** Opens the microphone and waits until it delivers sound, because a recorder only starts with the first sound. */
 export async function openMicrophone(): Promise<MediaStream> {
   const microphone = await navigator.mediaDevices.getUserMedia({ audio: true });
   try {
@@ -30,7 +30,7 @@ export async function openMicrophone(): Promise<MediaStream> {
   }
 }
 
-/** How long a clip is, in milliseconds. Clips of a media recorder often don't say. */
+/** Returns the length of a clip in milliseconds. Clips of a `MediaRecorder` often don't contain it. */
 async function probeAudioDuration(clip: Blob, fallbackMs: number): Promise<number> {
   const audio = new Audio();
   audio.preload = 'metadata';
@@ -40,7 +40,7 @@ async function probeAudioDuration(clip: Blob, fallbackMs: number): Promise<numbe
   return Number.isFinite(audio.duration) ? Math.round(audio.duration * 1000) : fallbackMs;
 }
 
-/** Records what is said from this moment of the film on. */
+/** Records a section that begins at the current moment of the video. */
 function recordSection(microphone: MediaStream, video: HTMLVideoElement) {
   const recorder = new MediaRecorder(microphone);
   const pieces: Blob[] = [];
@@ -65,15 +65,15 @@ function recordSection(microphone: MediaStream, video: HTMLVideoElement) {
 }
 
 type Outside = {
-  /** Whether something is recorded. Nothing is while the film stands still. */
+  /** Reports whether the user is being recorded. Recording pauses with the video. */
   onHearing: (isHearing: boolean) => void;
-  /** Nothing more will be heard. */
+  /** Called when the microphone delivers no more sound. */
   onLost: () => void;
 };
 
 /**
- * Records what somebody says over a film, in sections. Each ends when the film stands still or jumps, and the next begins
- * when it plays on: so every word belongs to what is seen.
+ * Records what the user says over a video, in sections. A section ends when the video pauses or jumps, and the next one
+ * begins when playback continues. This way, every word belongs to the picture that was visible.
  */
 export function createNarrationRecorder(microphone: MediaStream, { onHearing, onLost }: Outside) {
   const sections: Promise<Spoken | null>[] = [];
@@ -100,7 +100,7 @@ export function createNarrationRecorder(microphone: MediaStream, { onHearing, on
   return {
     microphone,
 
-    /** Answers how to leave the film. */
+    /** Records while this video plays. Returns a function that ends this. */
     follow(video: HTMLVideoElement) {
       if (followed === video) return leaveFilm;
       leaveFilm();
@@ -108,7 +108,7 @@ export function createNarrationRecorder(microphone: MediaStream, { onHearing, on
       const leaving = new AbortController();
       const on = (event: string, act: () => void) => video.addEventListener(event, act, { signal: leaving.signal });
       const { playbackRate } = video;
-      // At another speed, each word would belong to a place that the film has left by then.
+      // At another speed, the words would be heard at the wrong moments of the video.
       const slow = () => {
         video.playbackRate = 1;
       };
@@ -137,7 +137,7 @@ export function createNarrationRecorder(microphone: MediaStream, { onHearing, on
       return leaveFilm;
     },
 
-    /** Lets go of film and microphone, and answers all that was said. */
+    /** Releases the video and the microphone, and returns everything that was said. */
     async end(): Promise<Spoken[]> {
       leaveFilm();
       for (const endWatch of endWatches) endWatch();

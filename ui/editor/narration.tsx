@@ -19,7 +19,10 @@ import { playNarration } from './player-sync';
 
 type Narration = Spoken & { recordingId: string };
 
-/** What could not be saved. A full disk or a drive that is away is no reason to say it all again, also on a later visit. */
+/**
+ * Narration that could not be saved, for example because the disk was full or its drive was disconnected. It is kept
+ * when the user leaves the page, so that they don't have to say everything again.
+ */
 const unsaved = new Set<Narration>();
 const { watch, tell } = createWatchers();
 
@@ -43,7 +46,7 @@ async function save(narration: Narration) {
 
 type Outside = { recordingId: string; player: CapturePlayerState; onStatus: (status: string) => void };
 
-/** The user's voice over a finished capture, in sections that each belong to a place in the video. */
+/** The user's voice over a finished recording, in sections that each belong to a moment of the video. */
 export function useNarration({ recordingId, player, onStatus }: Outside) {
   const { video, seek, isExport, showCapture, holdFilm } = player;
   const { t } = useLocale();
@@ -60,7 +63,7 @@ export function useNarration({ recordingId, player, onStatus }: Outside) {
     holdFilm(now !== null);
   };
   const heard = useRef<NarrationSection[]>([]);
-  // An export has them in its own sound.
+  // The sound of an export already contains the narration.
   heard.current = isExport ? [] : sections;
 
   useEffect(() => {
@@ -77,7 +80,7 @@ export function useNarration({ recordingId, player, onStatus }: Outside) {
   }, []);
   useEffect(() => {
     if (!video) return void end.current();
-    // One that ends before the microphone is open begins anew.
+    // If the video ends before the microphone is open, the narration starts at its beginning.
     const ended = () => !(speaking.current instanceof Promise) && void end.current();
     video.addEventListener('ended', ended);
     return () => video.removeEventListener('ended', ended);
@@ -90,7 +93,7 @@ export function useNarration({ recordingId, player, onStatus }: Outside) {
     const opening = openMicrophone();
     speaks(opening);
     const microphone = await opening.catch(() => null);
-    // Somebody who has left meanwhile doesn't expect to be heard.
+    // The user has left the page meanwhile and doesn't expect to be recorded.
     if (speaking.current !== opening) return stopTracks(microphone);
     speaks(null);
     if (!microphone) return onStatus(t('couldNotUseMic'));
@@ -100,8 +103,8 @@ export function useNarration({ recordingId, player, onStatus }: Outside) {
     });
     speaks(begun);
     setRecorder(begun);
-    // One that has ended is played from its beginning. It is followed before it plays, or the first words would be lost
-    // where drawing takes its time.
+    // A video that has ended starts again. The recorder must follow it before it plays: waiting for the next render
+    // could lose the first words.
     if (video.ended) seek(0);
     begun.follow(video);
     if (video.paused) await video.play().catch(() => {});
@@ -131,7 +134,7 @@ export function useNarration({ recordingId, player, onStatus }: Outside) {
     else onStatus(failure || otherwise);
   }
 
-  // Nobody is heard who can't see the film, or hasn't got one any more. What was said until then is kept.
+  // The narration ends when the user can't see the video any more. What was said until then is kept.
   end.current = (reason) => {
     if (speaking.current instanceof Promise) speaks(null);
     return stop(reason);
@@ -147,7 +150,7 @@ export function useNarration({ recordingId, player, onStatus }: Outside) {
   return { sections, microphone: recorder?.microphone, hasUnsaved, setVoice, start, stop, saveAgain, remove };
 }
 
-/** Shows whether the microphone hears anything, as the bar of a capture does. */
+/** Shows whether the microphone hears anything, like the recording bar does. */
 function MicrophoneWave({ microphone }: { microphone: MediaStream }) {
   const levels = useRef<readonly number[]>([]);
   useEffect(() => {

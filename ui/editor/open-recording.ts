@@ -4,11 +4,11 @@ import type { RecordingView } from '../../library/recording-view';
 import { useKeptRecord } from '../kept-record';
 import { createRecordKeeper, type RecordKeeper } from '../record-keeper';
 
-/** A recording with its texts, each null until it has been read. */
+/** A recording with its texts. Each of them is null until it has been read. */
 export type OpenRecording = RecordingView & {
   transcript: string | null;
   notes: string | null;
-  /** A text that is not there now could not be read. */
+  /** Once this is true, a text that is still null could not be read. */
   textsWereRead: boolean;
 };
 
@@ -18,12 +18,12 @@ const NOTHING_PENDING = { transcribe_pending: undefined, transcribe_error: undef
 
 type Outside = { murri: MurriBridge; onChange: (view: RecordingView) => void };
 
-/** The open recording, as its page shows and changes it. */
+/** Holds the open recording for its page, and saves the user's changes. */
 function keepRecording(first: RecordingView, { murri, onChange }: Outside) {
   const { id } = first;
   let told = first;
 
-  /** Without a sentence of its own, so that the screen tells in its words what could not be saved. */
+  /** Throws an error without a message, so that the screen uses its own words for what could not be saved. */
   const viewOf = async (saving: Promise<RecordingView | null>) => {
     const view = await saving;
     if (!view) throw new Error();
@@ -65,7 +65,7 @@ function keepRecording(first: RecordingView, { murri, onChange }: Outside) {
         ]);
         return {
           ...view,
-          // What could not be read stays as it was known.
+          // A text that could not be read keeps its last known value.
           ...(transcript.status === 'fulfilled' && { transcript: transcript.value }),
           ...(notes.status === 'fulfilled' && { notes: notes.value }),
           textsWereRead: true,
@@ -81,7 +81,7 @@ function keepRecording(first: RecordingView, { murri, onChange }: Outside) {
 
   return {
     ...keeper,
-    /** A view from outside the page. It says by what it lacks that nobody writes any more. */
+    /** Applies a change from outside the page. Fields such as `summary_pending` are missing when nothing is pending. */
     arrive(view: RecordingView) {
       const annotations = view.annotations ?? keeper.shown().annotations;
       if (view !== told) void keeper.arrive({ ...NOTHING_PENDING, ...view, annotations });

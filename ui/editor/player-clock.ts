@@ -1,9 +1,7 @@
 import { useSyncExternalStore } from 'react';
 import { createWatchers } from '../watchers';
 
-/**
- * Where a player stands, in seconds. It lies outside the page's state, so that the running time draws only what shows it.
- */
+/** The current time of a player, in seconds. It isn't React state, so that each step only renders what shows it. */
 export function createPlayerClock() {
   let time = 0;
   const { watch, tell } = createWatchers();
@@ -21,7 +19,7 @@ export type PlayerClock = ReturnType<typeof createPlayerClock>;
 
 export const usePlayerTime = ({ watch, time }: PlayerClock) => useSyncExternalStore(watch, time);
 
-/** What follows from the time; the component is drawn only when that changes. */
+/** Returns a value that depends on the time. The component only renders again when this value changes. */
 export const usePlayerMoment = <Moment extends string | number | boolean>(
   { watch, time }: PlayerClock,
   momentAt: (seconds: number) => Moment,

@@ -1,7 +1,7 @@
 import { mediaSource } from '../../library/media/media-url';
 import type { NarrationSection } from '../../library/narration';
 
-/** Further than this, what belongs together is heard apart. Correcting less would only make the sound stutter. */
+/** A larger difference can be heard. Correcting smaller ones would only make the sound stutter. */
 const DRIFT_S = 0.35;
 const FRAME_WAIT_MS = 180;
 
@@ -9,7 +9,7 @@ const ignored = () => {};
 
 const isApart = (one: number, other: number) => Math.abs(one - other) > DRIFT_S;
 
-/** Keeps a voice-over in step with its video. The returned function ends it. */
+/** Keeps a voice-over in sync with its video. Returns a function that ends this. */
 export function followVideo(video: HTMLVideoElement, track: HTMLMediaElement) {
   const ending = new AbortController();
   const on = (event: string, act: () => void) => video.addEventListener(event, act, { signal: ending.signal });
@@ -31,11 +31,11 @@ export function followVideo(video: HTMLVideoElement, track: HTMLMediaElement) {
   };
 }
 
-/** The first section that is heard at that moment. */
+/** Returns the first section that can be heard at this moment. */
 const sectionAt = (sections: readonly NarrationSection[], atMs: number) =>
   sections.find(({ startMs, durationMs }) => startMs <= atMs && atMs < startMs + durationMs);
 
-/** Plays each narration section at its place in the video. `sections` is none while somebody speaks. */
+/** Plays each narration section at its moment of the video. `sections` returns null while the user is recording. */
 export function playNarration(
   video: HTMLVideoElement,
   voice: HTMLMediaElement,
@@ -69,8 +69,8 @@ export function playNarration(
 }
 
 /**
- * Brings the picture of a moment onto the screen after a drag. A paused player may go on showing the frame from before;
- * playing for an instant, unheard, makes it draw. Answers where the player then stands.
+ * Makes the video show the frame at `target` after a drag. A paused player may still show the previous frame, so the
+ * video plays for an instant without sound. Returns the time at which the player then stands.
  */
 export async function settleScrubFrame(video: HTMLVideoElement, target: number): Promise<number> {
   await new Promise((resolve) => {

@@ -7,7 +7,7 @@ import type { OpenRecording, RecordingKeeper } from './open-recording';
 
 type TagsProps = { recording: OpenRecording; keeper: RecordingKeeper; suggested?: readonly string[] };
 
-/** Where the recording lies, and its tags. */
+/** Shows where the recording is stored, and its tags. */
 export const RecordingTags = ({ recording, keeper, suggested }: TagsProps) => (
   <TagBar
     leading={<LocationBadge recording={recording} />}
@@ -18,8 +18,8 @@ export const RecordingTags = ({ recording, keeper, suggested }: TagsProps) => (
 );
 
 /**
- * Asked as soon as there is a text to take tags from, and once more for the transcript. The text goes to Tavlo AI, so
- * only a page that somebody has opened on purpose asks.
+ * Suggests tags as soon as the recording has a text, and once more when it has a transcript. The text is sent to Tavlo
+ * AI, so this is only for pages that the user has opened on purpose.
  */
 export function useSuggestedTags({ id, has_transcript, has_ai_notes, transcribe_pending }: RecordingView) {
   const hasText = has_transcript || (has_ai_notes && !transcribe_pending);

@@ -20,7 +20,7 @@ import { useAction } from '../use-action';
 import type { OpenRecording, RecordingKeeper } from './open-recording';
 import type { Transcription } from './transcription';
 
-/** What relative links in a recording's notes start from. */
+/** Returns the folder to which relative links in a recording's notes refer. */
 function recordingFolder(recording: Pick<RecordingView, 'mime_type' | 'video_path'>) {
   const path = recording.video_path.replace(/[\\/]+$/, '');
   if (isAiFolder(recording)) return path;
@@ -31,8 +31,8 @@ function recordingFolder(recording: Pick<RecordingView, 'mime_type' | 'video_pat
 const STAMP = /\[\d+:\d\d\]/;
 
 /**
- * The texts of a capture as its page shows them. Older ones carry their transcript where others have the summary: it
- * shows as the transcript then, and there is no summary to edit.
+ * Returns the texts of a recording as its page shows them. Older recordings have their transcript in the place of the
+ * summary. It is shown as the transcript, and there is no summary to edit.
  */
 function shownTexts(
   recording: Pick<OpenRecording, 'mime_type' | 'video_path' | 'transcript' | 'notes'>,
@@ -42,7 +42,7 @@ function shownTexts(
   const transcript = recording.transcript ?? '';
   const notes = recording.notes ?? '';
   const userNotes = captureUserNotes(notes).map((note) => ({ ...note, text: linkIntoFolder(note.text, folder) }));
-  // What a capture for AI has in the place of its summary is for the assistant.
+  // Until a capture for AI has a summary, that place contains text for the AI assistant.
   if (isAwaited && isAiFolder(recording)) return { transcript, summary: '', notes: userNotes };
   const { summary } = splitCaptureNotes(notes);
   const isTranscript =
@@ -52,7 +52,7 @@ function shownTexts(
     : { transcript, summary: captureSummaryText(notes), notes: userNotes };
 }
 
-/** What stands in the place of a summary that is still to come; empty when none is. */
+/** Returns the text to show until the summary arrives. Empty if none is expected. */
 export function useAwaitedSummary(
   recording: OpenRecording,
   summary: string | null,
@@ -65,11 +65,11 @@ export function useAwaitedSummary(
   if (summary !== '') return '';
   if (transcription.running) return transcription.sentence;
   if (summary_pending) return processingPhaseLabel('summary', t, percent, transcription.isWaiting);
-  // The news that there is a transcript, or notes, comes before what follows.
+  // The recording may already have a transcript whose summary hasn't begun, or notes that aren't loaded yet.
   return transcribe_pending || (has_ai_notes && notes === '') ? t('meetingGeneratingSummary') : '';
 }
 
-/** Transcript, summary and notes of the open recording, and what the user does with them. */
+/** The transcript, summary and notes of the open recording, and the user's actions on them. */
 export function useCaptureTexts(recording: OpenRecording, keeper: RecordingKeeper) {
   const { t } = useLocale();
   const [busy, setBusy] = useState(false);
@@ -81,7 +81,7 @@ export function useCaptureTexts(recording: OpenRecording, keeper: RecordingKeepe
     [mime_type, video_path, transcript, notes, isAwaited],
   );
 
-  /** Answers whether the edit could be saved. */
+  /** Returns whether the change was saved. */
   async function edit(change: (notes: string) => string, failure: string) {
     setError('');
     const changed = (stored: string | null) => {
@@ -104,7 +104,7 @@ export function useCaptureTexts(recording: OpenRecording, keeper: RecordingKeepe
     return saved;
   }
 
-  /** Tavlo AI may take its time; the new summary arrives as news of the recording. */
+  /** Tavlo AI may take a while. The new summary arrives with an update of the recording. */
   const reviseSummary = (note: string) =>
     bridge()
       .reviseCaptureSummary(recording.id, note)
@@ -112,7 +112,7 @@ export function useCaptureTexts(recording: OpenRecording, keeper: RecordingKeepe
 
   const [send, isSending] = useAction(t('couldNotSaveSummary'));
   const isBeingWritten = Boolean(recording.summary_pending);
-  // Once it has been sent, the button says so until the summary is there.
+  // After sending, the button stays visible and busy until the summary arrives.
   const [wasSent, setSent] = useState(false);
   const sendPrivate = (isBeingWritten ? wasSent : recording.is_private) && {
     summary: notes,

@@ -17,14 +17,14 @@ import { usePlayerMoment } from './player-clock';
 
 type TranscriptProps = {
   text: string;
-  /** What the user is called; empty when nobody knows. */
+  /** The user's name. Empty if it isn't known. */
   selfName: string;
   player: Pick<CapturePlayerState, 'clock' | 'playFrom'>;
-  /** Gives a speaker another name. Without it the names stay. */
+  /** Renames a speaker. Without it, names can't be changed. */
   onRename?: (speaker: string, name: string) => Promise<void>;
 };
 
-/** Who said what and when. A click plays a paragraph, and the one that is heard is marked and stays in sight. */
+/** Shows who said what and when. A click plays a paragraph. The one that is being played is marked and kept in view. */
 export function Transcript({ text, selfName, player, onRename }: TranscriptProps) {
   const paragraphs = useMemo(() => parseTranscriptParagraphs(replaceSelfSpeaker(text, selfName)), [text, selfName]);
   const speakers = useMemo(() => [...new Set(paragraphs.flatMap(({ speaker }) => speaker ?? []))], [paragraphs]);
@@ -38,7 +38,7 @@ export function Transcript({ text, selfName, player, onRename }: TranscriptProps
   useFollowing(list, heard);
 
   const click = ({ target }: MouseEvent) => {
-    // Whoever selects words wants to have them, not to hear them.
+    // The user is selecting words, and doesn't want to play them.
     if (!getSelection()?.isCollapsed) return;
     const begins = (target as HTMLElement).closest<HTMLElement>('[data-begins]')?.dataset.begins;
     if (begins !== undefined) player.playFrom(Number(begins));
@@ -74,7 +74,7 @@ const linesOf = (paragraphs: readonly TranscriptParagraph[], speakers: readonly 
     };
   });
 
-/** There may be thousands of times: Tab would never get past them, so arrow keys lead from one to the next. */
+/** Moves between the times with the arrow keys. There may be thousands of them, too many for the Tab key. */
 function toNextStamp(event: KeyboardEvent<HTMLElement>) {
   const step = { ArrowDown: 1, ArrowUp: -1 }[event.key];
   const stamps = step ? [...event.currentTarget.querySelectorAll<HTMLElement>('.stamp')] : [];
@@ -84,7 +84,7 @@ function toNextStamp(event: KeyboardEvent<HTMLElement>) {
   stamps[place + step]?.focus();
 }
 
-/** Brings what is heard into sight, unless the reader has scrolled away from what was heard before. */
+/** Scrolls to the paragraph that is being played, unless the user has scrolled away from the previous one. */
 function useFollowing(list: RefObject<HTMLElement | null>, heard: string) {
   const last = useRef<Element | null>(null);
   // biome-ignore lint/correctness/useExhaustiveDependencies: with every step of the marks
@@ -102,11 +102,11 @@ function useFollowing(list: RefObject<HTMLElement | null>, heard: string) {
   }, [heard]);
 }
 
-// --- Who speaks -----------------------------------------------------------------------------------------------------
+// --- Speakers -------------------------------------------------------------------------------------------------------
 
 type SpeakersProps = Pick<TranscriptProps, 'selfName' | 'onRename'> & { speakers: readonly string[] };
 
-/** The people in their colours. Whoever is known by now gets a name here. */
+/** Lists the speakers in their colours. The user can name them here. */
 function Speakers({ speakers, selfName, onRename }: SpeakersProps) {
   const { t } = useLocale();
   return (

@@ -17,6 +17,6 @@ test.each([
     { ...RUNNING, progress: { of: 'speech', percent: 40 }, capturing: true },
     'Transcription continues when the current recording ends.',
   ],
-] as const)('%o is told as "%s"', (standing, sentence) => {
+] as const)('describes %o as "%s"', (standing, sentence) => {
   expect(transcriptionSentence(standing, (key, parameters) => translate('en', key, parameters))).toBe(sentence);
 });

@@ -15,7 +15,7 @@ type ButtonVariant = keyof typeof VARIANT_CLASSES;
 
 export type ButtonProps = ComponentProps<'button'> & {
   variant?: ButtonVariant;
-  /** A toggle that is on, a selected tab. */
+  /** For a toggle that is on, or a selected tab. */
   on?: boolean;
 };
 
@@ -24,15 +24,15 @@ export function Button({ variant = 'primary', on = false, className, type = 'but
 }
 
 export type IconButtonProps = Omit<ComponentProps<'button'>, 'type' | 'aria-label'> & {
-  /** The accessible name, and the tooltip as long as there is no title. */
+  /** The accessible name. Also the tooltip if there is no title. */
   label: string;
   variant?: 'ghost' | 'bare' | 'primary' | 'danger';
   on?: boolean;
-  /** Path data, in place of a named icon. */
+  /** The path data of an icon that has no name. */
   icon?: string;
   name?: IconName;
   iconSize?: number;
-  /** Drawn after the icon: a badge, a count. */
+  /** Shown after the icon, for example a badge or a count. */
   children?: ReactNode;
 };
 

@@ -10,7 +10,7 @@ export type Choice<Value> = {
 };
 
 export type ChoiceRowProps<Value> = {
-  /** None as long as nobody knows. */
+  /** Undefined until the value is known. */
   value: Value | undefined;
   options: readonly Choice<Value>[];
   onChange: (value: Value) => void;
@@ -20,15 +20,15 @@ export type ChoiceRowProps<Value> = {
   'aria-label'?: string;
   /** `tab` for tab bars. */
   optionRole?: AriaRole;
-  /** Drawn before the options: a caption. */
+  /** Shown before the options, for example a caption. */
   leading?: ReactNode;
-  /** Puts the options into a container of their own, which then carries role and name. */
+  /** Puts the options into an element of their own, which then has the role and the name. */
   group?: boolean;
-  /** Drawn after the options. */
+  /** Shown after the options. */
   children?: ReactNode;
 };
 
-/** A row of options that exclude each other. It reports every click and never changes its value by itself. */
+/** A row of options, one of which can be selected. It reports every click, but only the caller changes the value. */
 export function ChoiceRow<Value extends string | number | boolean | null>({
   value,
   options,
@@ -74,7 +74,7 @@ export function ChoiceRow<Value extends string | number | boolean | null>({
   );
 }
 
-/** A colour to choose, for a row with the class `swatches`. */
+/** A colour as an option, for a row with the class `swatches`. */
 export const swatch = (colour: string): Choice<string> => ({
   value: colour,
   label: '',

@@ -1,4 +1,4 @@
-/** Joins style classes by single spaces and leaves the empty ones out. */
+/** Joins class names with single spaces and leaves out the empty ones. */
 export function classNames(...names: (string | false | null | undefined)[]) {
   return names.filter(Boolean).join(' ');
 }

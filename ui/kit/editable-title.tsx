@@ -3,17 +3,17 @@ import { useUnsaved } from '../unsaved';
 import { Icon } from '.';
 
 type EditableTitleProps = {
-  /** Where a title that could not be saved is found again (`ui/unsaved.ts`). */
+  /** The key under which a title that could not be saved is kept (`ui/unsaved.ts`). */
   place?: string;
   value: string;
-  /** In place of an empty title. */
+  /** Shown instead of an empty title. */
   fallback: string;
-  /** Whoever holds the title shows the new one at once. It is open again when the promise rejects. */
+  /** Saves the title. The caller shows the new title at once. If the promise rejects, the field opens again. */
   onCommit?: (title: string) => unknown;
-  /** Says that it could not be saved. */
+  /** The message for a title that could not be saved. */
   failure?: string;
   readOnly?: boolean;
-  /** What a click does, and what the field is for. */
+  /** Says what a click does and what the field is for. */
   label: string;
 };
 
@@ -44,7 +44,7 @@ export function EditableTitle(props: EditableTitleProps) {
         className="editable-title"
         title={value}
         onClick={() => open(value)}
-        // The Enter that has saved the title is still held.
+        // The user may still be holding the Enter key that has saved the title.
         onKeyDown={(event) => event.repeat && event.key === 'Enter' && event.preventDefault()}
       >
         <span dir="auto">{value || fallback}</span>
@@ -55,10 +55,10 @@ export function EditableTitle(props: EditableTitleProps) {
 
   const press = (event: KeyboardEvent) => {
     const { key, nativeEvent } = event;
-    // While a script is being composed, Enter ends the composition and not the title.
+    // In an input method, Enter confirms a character and doesn't end the title.
     const isSent = key === 'Enter' && !nativeEvent.isComposing;
     endedByKey.current = isSent || key === 'Escape';
-    // The rest of the key would click the button that takes the place of the field.
+    // The rest of the key press would click the button that replaces the field.
     if (isSent) event.preventDefault();
     if (isSent) void send();
     if (key === 'Escape') drop();

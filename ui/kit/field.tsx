@@ -4,7 +4,7 @@ import { classNames } from './class-names';
 
 export type FieldProps = { label: ReactNode; className?: string; children: ReactNode };
 
-/** A caption with its control: a click on the caption focuses the control. */
+/** A control with its caption. A click on the caption focuses the control. */
 export function Field({ label, className, children }: FieldProps) {
   return (
     // biome-ignore lint/a11y/noLabelWithoutControl: the control comes as the children
@@ -15,7 +15,7 @@ export function Field({ label, className, children }: FieldProps) {
   );
 }
 
-/** The word "On" or "Off" inside a toggle button, after the button's own label. Null as long as nobody knows. */
+/** The word "On" or "Off" after the label of a toggle button. `on` is null until the state is known. */
 export function ToggleState({ on }: { on: boolean | null }) {
   const { t } = useLocale();
   return <span className={`toggle-state ${on ? 'is-on' : 'is-off'}`}>{on === null ? '…' : t(on ? 'on' : 'off')}</span>;

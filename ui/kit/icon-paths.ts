@@ -37,7 +37,7 @@ import {
   mdiVolumeHigh,
 } from '@mdi/js';
 
-/** The icons by name, each one filled path on a grid of 24 by 24. */
+/** The icons by name. Each is a filled path on a grid of 24 by 24. */
 export const ICON_PATHS = {
   pause: mdiPause,
   play: mdiPlay,
@@ -84,5 +84,5 @@ export const ICON_PATHS = {
 
 export type IconName = keyof typeof ICON_PATHS;
 
-/** Icons with a reading direction; right-to-left pages draw them mirrored. */
+/** Icons that point in the reading direction. Right-to-left pages mirror them. */
 export const DIRECTED_ICONS: ReadonlySet<IconName> = new Set(['back', 'arrow', 'arrowLeft', 'list', 'paragraph']);

@@ -3,7 +3,7 @@ import { DIRECTED_ICONS, ICON_PATHS, type IconName } from './icon-paths';
 
 export type IconProps = {
   name?: IconName;
-  /** Path data on the 24 by 24 grid, in place of a named icon. */
+  /** The path data of an icon that has no name, on a grid of 24 by 24. */
   path?: string;
   size?: number;
   label?: string;

@@ -4,7 +4,7 @@ import { Button, ChoiceRow, ConfirmDialog, Icon, IconButton } from '.';
 
 const nothing = () => {};
 
-test('an icon button is named, explains itself and joins its classes by single spaces', () => {
+test('gives an icon button a name and a tooltip, and joins its classes with single spaces', () => {
   const button = renderToStaticMarkup(<IconButton label="Sync" name="export" variant="bare" on className="wide" />);
   expect(button).toMatch(/^<button type="button" class="icon-btn bare on wide" aria-label="Sync" title="Sync"><svg/);
   expect(renderToStaticMarkup(<IconButton label="Shots">3</IconButton>)).not.toContain('<svg');
@@ -12,7 +12,7 @@ test('an icon button is named, explains itself and joins its classes by single s
   expect(unknown).toContain('<title>Gone</title><path d=""></path>');
 });
 
-test('a button submits a form only when it says so', () => {
+test('submits a form only with a button of the type "submit"', () => {
   expect(renderToStaticMarkup(<Button variant="link">Skip</Button>)).toBe(
     '<button type="button" class="link-btn">Skip</button>',
   );
@@ -24,13 +24,13 @@ test.each([
   ['a radio group', { role: 'radiogroup', optionRole: 'radio' }, 'aria-pressed="true"'],
   ['a plain row', {}, 'aria-pressed="true"'],
   ['any other role', { role: 'listbox', optionRole: 'option' }, 'role="option"'],
-])('the chosen option of %s tells its state', (_, roles, state) => {
+])('marks the selected option of %s', (_, roles, state) => {
   const options = [{ value: 'a', label: 'A', className: 'first' }];
   const row = renderToStaticMarkup(<ChoiceRow value="a" options={options} onChange={nothing} {...roles} />);
   expect(row).toContain(`<button type="button" class="first on" ${state}>A</button>`);
 });
 
-test('the role of a grouped row lies on the group, and a name without a role is left out', () => {
+test('puts the role of a grouped row on the group, and leaves out a name without a role', () => {
   const row = (role?: string) =>
     renderToStaticMarkup(
       <ChoiceRow value="" options={[]} onChange={nothing} group leading="Speed" role={role} aria-label="Zoom speed" />,
@@ -41,7 +41,7 @@ test('the role of a grouped row lies on the group, and a name without a role is 
   expect(row()).not.toContain('Zoom speed');
 });
 
-test('a confirmation without texts still asks', () => {
+test('asks a default question if a confirmation has no texts', () => {
   const dialog = renderToStaticMarkup(<ConfirmDialog onConfirm={nothing} onCancel={nothing} />);
   expect(dialog.replace(/<[^>]+>/g, '|').replace(/\|+/g, '|')).toBe('|Are you sure?|OK|Cancel|');
 });

@@ -8,7 +8,7 @@ export type MenuProps = {
   children: ReactNode;
 };
 
-/** Options in a panel that has just been opened: the keyboard starts at the current one, and arrow keys go round. */
+/** The options of a menu that has just been opened. It focuses the current one, and arrow keys go round in a circle. */
 export function Menu({ className, children, ...attributes }: MenuProps) {
   const menu = useRef<HTMLDivElement>(null);
   useEffect(() => {

@@ -4,9 +4,10 @@ import { classNames } from './class-names';
 
 export type ModalProps = ComponentProps<'div'> & { onClose: () => void };
 
-/** A dialog over the whole window. A click beside the box closes it; what else it needs (Escape, focus) it adds. */
+/** A dialog over the whole window. A click outside the box closes it. The caller has to handle Escape and the focus. */
 export function Modal({ onClose, className, children, ...rest }: ModalProps) {
-  // Text selected in the box and let go outside it ends as a click on the backdrop, which must not close the dialog.
+  // If the user selects text in the box and releases the mouse outside, the browser reports a click on the backdrop.
+  // That must not close the dialog.
   const pressedInside = useRef(false);
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: a convenience for the pointer beside the dialog's own buttons
@@ -52,7 +53,7 @@ export type ConfirmDialogProps = {
   onCancel: () => void;
 };
 
-/** Asks before something happens. The caller removes it, or leaves it open with an error when the action fails. */
+/** Asks before something happens. The caller closes the dialog, or leaves it open with an error if the action fails. */
 export function ConfirmDialog({
   title = 'Are you sure?',
   message,
@@ -74,7 +75,7 @@ export function ConfirmDialog({
       )}
       <div className="row">
         <Button onClick={onConfirm}>{confirmLabel}</Button>
-        {/* One Enter too many must not do what is asked about. */}
+        {/* This button has the focus, so that an accidental Enter confirms nothing. */}
         <Button variant="ghost" autoFocus onClick={onCancel}>
           {cancelLabel}
         </Button>

@@ -12,12 +12,12 @@ import whatsapp from '../../resources/icons/services/whatsapp.svg';
 import { useLocale } from '../locale';
 import { classNames } from './class-names';
 
-/** Neutral pictures for outside services. They ship with the program, so no service learns who opens a screen. */
+/** Neutral pictures for external services. They are part of the program, so no service learns who opens a screen. */
 const MARKS = { slack, teams, whatsapp, google, microsoft, openai: chatgpt, chatgpt, claude, grok, gemini, cursor };
 
 export type Service = keyof typeof MARKS;
 
-/** A small decorative mark beside a service's name. */
+/** A small decorative picture for the name of a service. */
 export function ServiceMark({
   service,
   size = 18,

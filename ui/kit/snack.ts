@@ -1,7 +1,7 @@
-/** The style sheet fades a toast out in 200 ms; it is removed a little later, so that no frame is cut off. */
+/** The style sheet fades a toast out in 200 ms. It is removed a little later, so that no frame is cut off. */
 const EXIT_MS = 280;
 
-/** As in the style sheet: between two toasts, and below them. */
+/** The space between two toasts, and the space below them, as in the style sheet. */
 const [GAP_PX, BELOW_PX] = [8, 28];
 
 function toasts() {
@@ -10,12 +10,12 @@ function toasts() {
   const place = document.createElement('div');
   place.className = 'snacks';
   document.body.append(place);
-  // In a narrower window a text has more lines.
+  // A text takes more lines in a narrower window.
   new ResizeObserver(makeRoom).observe(place);
   return place;
 }
 
-/** Pages and dialogs end above the toasts that stay. */
+/** Makes pages and dialogs end above the toasts that stay. */
 function makeRoom() {
   const lasting = [...document.querySelectorAll<HTMLElement>('.snack.persist:not(.out)')];
   const height = lasting.reduce((sum, { offsetHeight }) => sum + offsetHeight + GAP_PX, 0);
@@ -23,8 +23,8 @@ function makeRoom() {
 }
 
 /**
- * Shows a toast in place of the one before. With a duration of 0 it stays until it is clicked, whatever comes after it.
- * Answers what ends it.
+ * Shows a toast instead of the previous one. With a duration of 0, it stays until the user clicks on it, even if others
+ * follow. Returns a function that removes it.
  */
 export function showSnack(text: string, durationMs = 3400): () => void {
   for (const earlier of document.querySelectorAll('.snack')) {
@@ -44,7 +44,7 @@ export function showSnack(text: string, durationMs = 3400): () => void {
     setTimeout(leave, durationMs);
   } else {
     snack.classList.add('persist');
-    // Whoever selects its text is about to copy it.
+    // A user who selects the text is about to copy it.
     snack.addEventListener('click', () => {
       if (!getSelection()?.toString()) leave();
     });

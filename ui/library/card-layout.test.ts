@@ -6,11 +6,11 @@ test.each([
   [541, 1],
   [542, 2],
   [1132, 4],
-])('%i px hold %i cards of at least 260 px', (width, columns) => {
+])('fits cards of at least 260 px into a width of %i px: %i in a row', (width, columns) => {
   expect(cardLayout(width, 10).columns).toBe(columns);
 });
 
-test('of ten thousand cards only the rows in sight are drawn', () => {
+test('draws only the visible rows of ten thousand cards', () => {
   const layout = cardLayout(1132, 10_000);
   const row = (number: number) => number * layout.rowStep;
   expect(cardsBetween(layout, -480, row(2) - 1, 10_000)).toEqual({ first: 0, end: 8 });
@@ -24,11 +24,11 @@ test.each([
   ['ArrowRight', 1, true, 0],
   ['ArrowLeft', 0, false, 0],
   ['ArrowDown', 1, false, 5],
-  // Nothing stands below, but there is a last row to go to.
+  // There is no card directly below, so this moves to the end of the last row.
   ['ArrowDown', 7, false, 9],
   ['ArrowUp', 2, false, 2],
   ['End', 3, false, 9],
   ['Enter', 3, false, null],
-])('%s leads from card %i (right to left: %s) to %s', (key, from, rightToLeft, to) => {
+])('moves with %s from card %i (right to left: %s) to %s', (key, from, rightToLeft, to) => {
   expect(cardBeside(key, from, cardLayout(1132, 10), 10, rightToLeft)).toBe(to);
 });

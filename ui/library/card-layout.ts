@@ -1,16 +1,16 @@
-/** Where the cards of the library stand, so that only those in sight need to be drawn. Lengths are in pixels. */
+/** Calculates where the cards of the library are, so that only visible ones have to be drawn. Lengths are in pixels. */
 
 const NARROWEST_CARD = 260;
 const COLUMN_GAP = 22;
 const ROW_GAP = 26;
-/** Title, facts and one line of tags below the cover. */
+/** The title, the facts and one line of tags below the cover. */
 const TEXTS_HEIGHT = 84;
 
 export type CardLayout = {
   columns: number;
   cardWidth: number;
   cardHeight: number;
-  /** From the top of one row to the top of the next. */
+  /** The distance from the top of one row to the top of the next. */
   rowStep: number;
   height: number;
 };
@@ -31,7 +31,7 @@ export function cardLayout(width: number, cards: number): CardLayout {
 
 const LIST_ROW_HEIGHT = 74;
 
-/** One below the other, in the list. */
+/** Arranges the rows of the list below each other. */
 export const listLayout = (width: number, rows: number): CardLayout => ({
   columns: 1,
   cardWidth: width,
@@ -45,14 +45,14 @@ export const cardPlace = ({ columns, cardWidth, rowStep }: CardLayout, index: nu
   top: Math.floor(index / columns) * rowStep,
 });
 
-/** The cards of all rows that touch the stretch from `top` to `bottom`: the first one, and the one after the last. */
+/** Returns the cards whose rows touch the range from `top` to `bottom`: the first one, and the one after the last. */
 export function cardsBetween({ columns, rowStep }: CardLayout, top: number, bottom: number, cards: number) {
   const first = Math.max(0, Math.floor(top / rowStep)) * columns;
   const end = Math.max(0, Math.ceil(bottom / rowStep)) * columns;
   return { first: Math.min(first, cards), end: Math.min(end, cards) };
 }
 
-/** The card that an arrow key leads to, from the card at `index`; the same one at an edge. */
+/** Returns the card to which a key moves from the card at `index`, or the same one at an edge. Null for other keys. */
 export function cardBeside(key: string, index: number, { columns }: CardLayout, cards: number, rightToLeft: boolean) {
   const forward = rightToLeft ? -1 : 1;
   const target = {

@@ -6,7 +6,7 @@ import { showSnack } from '../kit';
 import { type Translate, useLocale } from '../locale';
 import { cleanRecordingTitle } from './recording-texts';
 
-/** What became of the recording and of its links. */
+/** Says what happened to the recording and its online links. */
 function deletionText(t: Translate, name: string, { onlineRevoked, unregistered }: DeletedRecording) {
   const links = onlineRevoked > 0 ? t('onlineLinkRevoked') : unregistered > 0 ? t('olderShareLeft') : '';
   return [t('deletedFromDevice', { name }), links].filter(Boolean).join(' ');

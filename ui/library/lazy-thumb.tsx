@@ -5,16 +5,16 @@ import { classNames } from '../kit';
 import { MediaSkeleton } from '../media/media-skeleton';
 import { useAnswer } from '../use-answer';
 
-/** Above and below the window: early enough that the picture is there when it comes into sight. */
+/** How far above and below the window a picture starts to load, so that it is there when it becomes visible. */
 const NEARBY = '240px 0px';
-/** A card that only flies past while the user scrolls far is left alone. */
+/** How long a card must stay near the window before its picture loads. Cards that only fly past are skipped. */
 const RESTING_MS = 80;
-/** The widest cover, on a display with two pixels for one. A whole frame would take far longer to draw. */
+/** The width of the widest cover, on a display with two pixels per CSS pixel. A full frame takes far longer to draw. */
 const WIDEST_PX = 640;
 
 type LazyThumbProps = { recordingId: string; hasThumb: boolean; className?: string; style?: CSSProperties };
 
-/** The picture of a recording, asked for when it comes near. */
+/** The picture of a recording. It loads when the card comes near the window. */
 export const LazyThumb = (props: LazyThumbProps) => <Thumb key={props.recordingId} {...props} />;
 
 const thumbSource = (url: string) => {
@@ -33,7 +33,7 @@ function Thumb({ recordingId, hasThumb, className, style }: LazyThumbProps) {
   const failed = url === '';
   const place = useRef<HTMLDivElement>(null);
 
-  // The drive may be back when the user is.
+  // When the user comes back to the window, the drive may be connected again.
   useEffect(() => {
     if (!failed) return;
     const tryAgain = () => setNear(false);
@@ -50,7 +50,7 @@ function Thumb({ recordingId, hasThumb, className, style }: LazyThumbProps) {
         watcher.disconnect();
         resting = setTimeout(setNear, RESTING_MS, true);
       },
-      // The page scrolls inside the window, where only the second of them counts.
+      // The page scrolls inside the window, and there only `scrollMargin` has an effect.
       { rootMargin: NEARBY, scrollMargin: NEARBY } as IntersectionObserverInit,
     );
     watcher.observe(place.current);

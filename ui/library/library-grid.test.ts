@@ -9,7 +9,7 @@ beforeAll(async () => {
 });
 afterAll(() => pages?.close());
 
-test('a library of ten thousand recordings is drawn and asked for only where it is seen', async () => {
+test('draws and loads only the visible part of a library of ten thousand recordings', async () => {
   const { page, requests, errors } = await pages.open({}, { query: 'recordings=10000' });
   const cards = page.locator('.recording-card');
   await page.getByRole('button', { name: 'Onboarding walkthrough', exact: true }).first().focus();
@@ -21,7 +21,7 @@ test('a library of ten thousand recordings is drawn and asked for only where it 
   expect(await cards.count()).toBeLessThan(50);
   expect((await requests('playbackUrl')).length).toBeLessThan(80);
 
-  // The card with the keyboard is still there after a scroll to the other end.
+  // The card with the focus still exists after scrolling to the other end.
   await page.locator('.stage').evaluate((stage) => stage.scrollTo(0, 0));
   await page.locator('[data-id="take-0"]').waitFor();
   await page.keyboard.press('ArrowLeft');
@@ -37,7 +37,7 @@ test('a library of ten thousand recordings is drawn and asked for only where it 
   expect(errors).toEqual([]);
 });
 
-test('a recording is deleted only on purpose, and once its link could be revoked', async () => {
+test('deletes a recording only after a confirmation, and only if its online link can be revoked', async () => {
   const { page, errors } = await pages.open({}, { query: 'recordings=6' });
   const refusal = 'Could not revoke the online share (offline). Nothing was deleted. Retry to try again.';
   await page.evaluate((sentence) => {
@@ -68,7 +68,7 @@ test('a recording is deleted only on purpose, and once its link could be revoked
   expect(errors).toEqual([]);
 });
 
-test('a list that was asked for before a deletion does not bring the recording back, and only one follows it', async () => {
+test('ignores a list that was requested before a deletion, and then requests only one more', async () => {
   const { page, requests } = await pages.open({}, { query: 'recordings=6' });
   const cards = page.locator('.recording-card');
   await expect.poll(() => cards.count()).toBe(6);
@@ -92,7 +92,7 @@ test('a list that was asked for before a deletion does not bring the recording b
   expect(await cards.count()).toBe(5);
 });
 
-test('back from the editor the recordings are there at once, as they are by now, and for nobody else', async () => {
+test('shows the current recordings at once when the editor closes, and none of them to another account', async () => {
   const { page, push } = await pages.open({}, { query: 'recordings=6' });
   const [recording] = await page.evaluate(() => (standIn.answers.listRecordings as () => object[])());
   await page.getByRole('button', { name: 'Onboarding walkthrough', exact: true }).click();
@@ -114,7 +114,7 @@ test('back from the editor the recordings are there at once, as they are by now,
   await expect.poll(() => page.locator('.recording-card').count()).toBe(0);
 });
 
-test('back from the editor the library is where it was left, and other pages begin at their top', async () => {
+test("restores the library's scroll position when the editor closes, and opens other pages at their top", async () => {
   const { page } = await pages.open({}, { query: 'recordings=400&meetings=200' });
   const stage = page.locator('.stage');
   const place = () => stage.evaluate(({ scrollTop }) => scrollTop);
@@ -130,9 +130,9 @@ test('back from the editor the library is where it was left, and other pages beg
   expect(await place()).toBe(0);
 });
 
-test('covers that could not be read come when the drive and the user are back', async () => {
+test('loads covers that could not be read when the user comes back to the window', async () => {
   const { page, requests } = await pages.open({ playbackUrl: '' }, { query: 'recordings=6' });
-  // One of them has no cover.
+  // One of the six recordings has no cover.
   await expect.poll(async () => (await requests('playbackUrl')).length).toBe(5);
   await page.evaluate(() => {
     standIn.answers.playbackUrl = 'data:image/svg+xml,<svg xmlns="http://www.w3.org/2000/svg"/>';
@@ -141,7 +141,7 @@ test('covers that could not be read come when the drive and the user are back', 
   await expect.poll(() => page.locator('.recording-card img').count()).toBe(5);
 });
 
-test('while the library cannot be read, nobody hears that it is empty', async () => {
+test('reports that a library cannot be read, instead of calling it empty', async () => {
   const { page, push } = await pages.open({}, { query: 'recordings=6' });
   await page.evaluate(() => {
     standIn.answers.listRecordings = () => Promise.reject(new Error('The library database does not answer.'));
@@ -156,7 +156,7 @@ test('while the library cannot be read, nobody hears that it is empty', async ()
   await page.getByText('No recordings yet').waitFor();
 });
 
-test('an answer that cannot be drawn costs one page and not the window', async () => {
+test('replaces only the page, and not the window, if an answer cannot be rendered', async () => {
   const { page } = await pages.open({}, { query: 'recordings=6' });
   await page.evaluate(() => {
     const { listRecordings } = standIn.answers;
@@ -172,12 +172,12 @@ test('an answer that cannot be drawn costs one page and not the window', async (
   await expect.poll(() => page.locator('.recording-card').count()).toBe(6);
 });
 
-test('the list shows one recording beside the others, also while a search hides it, and the next one after it is deleted', async () => {
+test('keeps the selected recording visible while a search hides it, and shows another after its deletion', async () => {
   const { page, errors, requests } = await pages.open({}, { query: 'recordings=6' });
   await page.getByRole('button', { name: 'List view' }).click();
   const detail = page.locator('.recording-detail');
   await detail.getByText('Onboarding walkthrough').waitFor();
-  // One comes from the phone while the first is being read.
+  // A recording from the phone arrives while the user reads the first one.
   await page.evaluate(() => {
     const list = standIn.answers.listRecordings as () => object[];
     standIn.answers.listRecordings = () => [{ ...list()[0], id: 'new', title: 'From the phone' }, ...list()];
@@ -195,15 +195,15 @@ test('the list shows one recording beside the others, also while a search hides 
   await detail.getByRole('button', { name: 'Delete' }).click();
   await page.getByRole('dialog').getByRole('button', { name: 'Delete' }).click();
   await detail.getByText('From the phone').waitFor();
-  // Looking through the list sends nobody a transcript.
+  // Looking through the list must not send transcripts to Tavlo AI.
   expect(await requests('suggestRecordingTags')).toEqual([]);
   expect(errors).toEqual([]);
 });
 
-test('in a small window, nothing in a row of the list covers its texts or is cut off', async () => {
+test('neither covers nor cuts off anything in the rows of the list if the window is small', async () => {
   const { page } = await pages.open({}, { width: 960, height: 640, query: 'recordings=6' });
   await page.getByRole('button', { name: 'List view' }).click();
-  // This one is shared with several people, and has its actions in sight.
+  // This recording is shared with several people. A click on it shows its actions.
   await page.locator('.recording-row:has(.count) > button').click();
   const box = async (selector: string) => {
     const found = await page.locator(selector).first().boundingBox();

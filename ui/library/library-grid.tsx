@@ -11,7 +11,7 @@ import { LocationBadge } from './location-badge';
 import { cleanRecordingTitle, factsOf, recipientsOf } from './recording-texts';
 import { type CardPlace, RecordingsInSight, rememberOpened } from './recordings-in-sight';
 
-/** The tag of imported recordings, which is shown in the window's language. */
+/** The tag of recordings that were imported from a phone. It is shown in the window's language. */
 const PHONE_TAG = 'From phone';
 
 export function LibraryGrid({ refresh, query, onOpen, ...adAudience }: ScreenProps['library']) {

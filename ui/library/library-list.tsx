@@ -21,14 +21,14 @@ import { LocationBadge } from './location-badge';
 import { cleanRecordingTitle, factsOf, isAiFolder, recipientsOf } from './recording-texts';
 import { type CardPlace, RecordingsInSight } from './recordings-in-sight';
 
-/** The library as a list, with the texts of the chosen recording beside it. */
+/** The library as a list, with the texts of the selected recording beside it. */
 export function ManageRecordingsView({ refresh, query, onOpen }: ScreenProps['libraryList']) {
   const library = useLibrary(refresh, query);
   const { recordings, found, wanted, change, share, remove } = library;
   const [selectedId, select] = useState('');
-  // A search that hides the chosen recording doesn't take it from the reader.
+  // A search may hide the selected recording in the list, but the user can go on reading its texts.
   const selected = recordings.find(({ id }) => id === selectedId) ?? recordings[0];
-  // The first one stays chosen when newer ones come before it.
+  // Selects the first recording by its id, so that it stays selected when newer ones come before it.
   if (selected && selected.id !== selectedId) select(selected.id);
   const changeOne = (view: RecordingView) =>
     change((list) => list.map((recording) => (recording.id === view.id ? view : recording)));
@@ -135,7 +135,7 @@ const Row = memo(function Row({ recording, isSelected, start, top, width, height
   );
 });
 
-// --- The chosen recording -------------------------------------------------------------------------------------------
+// --- The selected recording -----------------------------------------------------------------------------------------
 
 type DetailProps = Actions & {
   recording: RecordingView;
@@ -193,7 +193,7 @@ function RecordingDetail({ recording: given, onChange, onOpen, onShare, onDelete
         ]}
       />
       {tab === 'transcript' && <RecordingTranscript text={texts.transcript} />}
-      {/* What is typed stays there while the transcript is read. */}
+      {/* Only hidden, so that typed text stays while the user reads the transcript. */}
       <div className="stack" hidden={tab === 'transcript'}>
         {recording.notes !== null && (
           <NoteThread

@@ -6,7 +6,7 @@ import { type Language, useLocale } from '../locale';
 
 type LocationBadgeProps = { recording: Pick<RecordingView, 'location_label' | 'is_online'> };
 
-/** Where a recording can be seen: on this device, or until when online. */
+/** Shows where a recording is stored, or until when it is online. */
 export function LocationBadge({ recording: { location_label: label, is_online: isOnline } }: LocationBadgeProps) {
   const language = useLocale();
   return label ? <span className={classNames('badge', isOnline && 'online')}>{placeText(label, language)}</span> : null;

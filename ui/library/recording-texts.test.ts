@@ -7,11 +7,11 @@ test.each([
   ['standup_2025-03-04-0915 final', 'standup_2025-03-04-0915 final'],
   ['notes.mp3.mp4', 'notes.mp3'],
   [null, ''],
-])('%j is shown as %j', (title, shown) => {
+])('shows the title %j as %j', (title, shown) => {
   expect(cleanRecordingTitle(title)).toBe(shown);
 });
 
-test('the library finds people and tags as well as titles', () => {
+test('finds recordings by their people and tags as well as by their title', () => {
   const recording = {
     title: 'Demo_2025-03-04-0915.mp4',
     tags: ['Release'],

@@ -3,15 +3,15 @@ import { isAiFolderMime, type RecordingView } from '../../library/recording-view
 import { formatDateTime, formatDuration } from '../format';
 import type { LocaleCode } from '../languages';
 
-/** The title without the extension and the time stamp that a file name carries. */
+/** Removes the extension and the time stamp of a file name from a title. */
 export function cleanRecordingTitle(title: string | null) {
   return (title ?? '').replace(/\.(?:mp4|webm|mp3)$/i, '').replace(/_\d{4}-\d{2}-\d{2}-\d{4}(?:-\d+)?$/, '');
 }
 
-/** A Capture-for-AI recording, stored as a folder. */
+/** Whether this is a capture for AI, which is stored as a folder. */
 export const isAiFolder = (recording: Pick<RecordingView, 'mime_type'>) => isAiFolderMime(recording.mime_type);
 
-/** When it was made, and how long it is. Nobody knows that yet of a film that has only just come into the folder. */
+/** Returns when a recording was made and how long it is. The length of a newly added file isn't known yet. */
 export const factsOf = ({ created_at, duration_ms }: RecordingView, locale: LocaleCode) =>
   [formatDateTime(created_at, locale), duration_ms > 0 && formatDuration(duration_ms, locale)]
     .filter(Boolean)
@@ -20,8 +20,8 @@ export const factsOf = ({ created_at, duration_ms }: RecordingView, locale: Loca
 type Shared = Pick<RecordingView, 'shared_with'> & Partial<Pick<RecordingView, 'is_online'>>;
 
 /**
- * Those who got the recording, and its link while that works. For WhatsApp it was only copied, and nobody knows what
- * became of it.
+ * Returns the people who got the recording, and its online link as long as it works. For WhatsApp, the user only copies
+ * the recording, so nobody knows who got it.
  */
 export function recipientsOf({ shared_with, is_online }: Shared) {
   const link = is_online && shared_with.findLast(({ via }) => via === 'link');
@@ -30,7 +30,7 @@ export function recipientsOf({ shared_with, is_online }: Shared) {
 
 type Searched = Pick<RecordingView, 'title' | 'tags' | 'shared_with'>;
 
-/** Whether a search finds the recording. `wanted` is the `searchKey` of what is typed. */
+/** Whether a search finds the recording. `wanted` is the `searchKey` of the typed text. */
 export function matchesLibraryQuery(recording: Searched, wanted: string) {
   if (!wanted) return true;
   const people = recording.shared_with.flatMap(({ name, email }) => [name, email]);

@@ -12,30 +12,30 @@ import type { RecordingView } from '../../library/recording-view';
 import { useLocale } from '../locale';
 import { type CardLayout, cardBeside, cardPlace, cardsBetween } from './card-layout';
 
-/** Back from the editor, the library shows the recording that was open. */
+/** The recording that was opened last. The library scrolls to it when the user comes back from the editor. */
 let lastOpened = '';
 export function rememberOpened({ id }: RecordingView) {
   lastOpened = id;
 }
 
-/** Beyond both edges of the window, so that covers are there before their cards come into sight. */
+/** How far beyond the window cards are drawn, so that their covers are there before they become visible. */
 const DRAWN_BEYOND_PX = 480;
 
 export type CardPlace = { start: number; top: number; width: number; height: number };
 
 type RecordingsInSightProps = {
   recordings: RecordingView[];
-  /** Other results are read from their start. */
+  /** When the query changes, the page scrolls to the start of the results. */
   query: string;
   arrange: (width: number, count: number) => CardLayout;
-  /** Draws one at its place, as an element with `data-id`, whose first button opens it. */
+  /** Draws a recording at its place, as an element with `data-id`. The first button in it opens the recording. */
   draw: (recording: RecordingView, place: CardPlace) => ReactNode;
 };
 
 const mainButton = (around: HTMLElement, id: string) =>
   around.querySelector<HTMLElement>(`[data-id="${CSS.escape(id)}"] button`);
 
-/** Draws only what is in sight; a library may hold thousands of recordings. */
+/** Draws only the visible recordings, because a library may contain thousands. */
 export function RecordingsInSight({ recordings, query, arrange, draw }: RecordingsInSightProps) {
   const { dir } = useLocale();
   const grid = useRef<HTMLDivElement>(null);
@@ -58,11 +58,11 @@ export function RecordingsInSight({ recordings, query, arrange, draw }: Recordin
     if (grid.current && grid.current.getBoundingClientRect().top < 0) grid.current.scrollIntoView();
   }, [query]);
   useEffect(() => {
-    // At once, so that the cards come with the scrolled picture and not one frame later.
+    // Renders at once, so that the new cards appear together with the scrolled page, and not one frame later.
     const update = () => flushSync(() => look.current());
     const watcher = new ResizeObserver(update);
     if (grid.current) watcher.observe(grid.current);
-    // Whatever scrolls around the grid: such events don't rise, but pass the document on their way down.
+    // Any element around the grid may scroll. Scroll events don't bubble, but the document can capture them.
     document.addEventListener('scroll', update, { capture: true, passive: true });
     return () => {
       watcher.disconnect();
@@ -107,8 +107,8 @@ export function RecordingsInSight({ recordings, query, arrange, draw }: Recordin
 }
 
 /**
- * The card that has the keyboard. It stays while others scroll past, or the next key would lead nowhere, and when it
- * is deleted, the one that takes its place gets the keyboard.
+ * Keeps the card with the focus drawn while the user scrolls away from it, so that the arrow keys still work. When the
+ * card is deleted, the one that takes its place gets the focus.
  */
 function useHeldCard(grid: RefObject<HTMLElement | null>, recordings: RecordingView[], measured: boolean) {
   const [heldId, hold] = useState(lastOpened);

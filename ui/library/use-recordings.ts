@@ -5,13 +5,13 @@ import { bridge } from '../bridge';
 import { errorMessageOr } from '../error-text';
 import { useAnswer } from '../use-answer';
 
-/** What the library showed last, if anything. It is there at once when the user comes back, while it is read anew. */
+/** The recordings that the library showed last. They appear at once when the user returns, while the list reloads. */
 let lastShown: RecordingView[] | null = null;
-/** Another user has come. */
+/** Called when another user signs in. */
 export const forgetRecordings = () => {
   lastShown = null;
 };
-/** One was changed in the editor, or has just been captured. */
+/** Called after a recording was changed in the editor or has just been captured. */
 export const updateLastShown = (view: RecordingView) => {
   if (lastShown?.some(({ id }) => id === view.id))
     lastShown = lastShown.map((known) => (known.id === view.id ? view : known));
@@ -20,21 +20,21 @@ export const updateLastShown = (view: RecordingView) => {
 
 const NONE: RecordingView[] = [];
 
-/** The recordings of the library, read again whenever something may have changed. */
+/** Returns the recordings of the library, and loads them again whenever something may have changed. */
 export function useRecordings(refresh: number) {
-  // Of a large library, several lists at once would all come late.
+  // Listing a large library takes long, and several requests at once would slow each other down.
   const [list] = useState(() => answerTogether(() => bridge().listRecordings()));
   const [shown, setShown, load, failure] = useAnswer(lastShown, list, [refresh], { meanwhile: true });
   useEffect(() => {
     lastShown = shown;
   }, [shown]);
-  // Files can have come into the library folder while the user was in another program.
+  // Files may have been added to the library folder while the user was in another program.
   useEffect(() => {
     window.addEventListener('focus', load);
     return () => window.removeEventListener('focus', load);
   }, [load]);
 
-  /** Shows what a request has just changed. */
+  /** Shows the effect of a change at once, and loads the list again. */
   const change = (update: (list: RecordingView[]) => RecordingView[]) => {
     setShown((list) => update(list ?? []));
     void load();

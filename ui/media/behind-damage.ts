@@ -1,11 +1,11 @@
 const FIRST_SKIP_S = 2;
-/** Each try goes further than the one before, so that a long damaged place takes few of them. */
+/** Each attempt skips further than the previous one, so that even a long damaged part takes only a few. */
 const GROWTH = 1.2;
 
 /**
- * A browser plays a film up to a damaged place, and then not at all any more. To be asked when it fails: opens the film
- * anew and answers where it goes on, which is at its beginning when the rest is gone. Where nothing helps, there is no
- * answer. `tell` is called once.
+ * Skips the damaged parts of a video, at which a browser would stop for good. Call the returned function when playback
+ * fails: it reloads the file and returns the time at which to continue, which is 0 if all the rest is damaged. It
+ * returns null if nothing helps. `tell` is called once, when the first part is skipped.
  */
 export function createDamagePass(tell: () => void) {
   let last = { from: 0, to: Number.NaN, by: 0 };
@@ -13,7 +13,7 @@ export function createDamagePass(tell: () => void) {
   return (media: HTMLMediaElement): number | null => {
     const { error, currentTime, duration } = media;
     if (error?.code !== MediaError.MEDIA_ERR_DECODE) return null;
-    // The try before has played nothing.
+    // Nothing has been played since the previous attempt.
     const isSame = Math.abs(currentTime - last.to) < 1;
     const by = isSame ? last.by * GROWTH : FIRST_SKIP_S;
     last = { from: isSame ? last.from : currentTime, to: currentTime + by, by };

@@ -1,6 +1,9 @@
 type Surface = { context: CanvasRenderingContext2D; width: number; height: number };
 
-/** An empty surface in the size at which the canvas is shown, sharp on every display. Nothing while it isn't shown. */
+/**
+ * Clears a canvas and fits it to the size at which it is shown, so that it is sharp on every display. Returns null
+ * while it isn't shown.
+ */
 export function fitCanvas(
   canvas: HTMLCanvasElement,
   { width, height } = { width: canvas.clientWidth, height: canvas.clientHeight },
@@ -8,7 +11,7 @@ export function fitCanvas(
   const ratio = window.devicePixelRatio || 1;
   const pixelWidth = Math.max(1, Math.round(width * ratio));
   const pixelHeight = Math.max(1, Math.round(height * ratio));
-  // Setting a size throws the canvas's memory away, also when the size is the same.
+  // Setting the size makes the browser allocate the canvas again, even if the size stays the same.
   if (canvas.width !== pixelWidth) canvas.width = pixelWidth;
   if (canvas.height !== pixelHeight) canvas.height = pixelHeight;
   const context = canvas.getContext('2d');

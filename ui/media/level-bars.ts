@@ -1,4 +1,4 @@
-/** Sound as a few bars between 0 and 1, for recorder bars and players. */
+/** Converts sound to a few bars between 0 and 1, for recorder bars and players. */
 
 const WIDEST_BAR_PX = 8;
 /** Speech lies in the lowest part of the spectrum. */
@@ -8,7 +8,7 @@ const BOOST = 1.35;
 
 type LevelBar = { x: number; width: number };
 
-/** Where the bars stand in a drawing of that width. */
+/** Returns the position and width of each bar in a drawing of the given width. */
 export function levelBarLayout(width: number, count = 8): LevelBar[] {
   if (count <= 0 || width <= 0) return [];
   const slot = width / count;
@@ -16,7 +16,7 @@ export function levelBarLayout(width: number, count = 8): LevelBar[] {
   return Array.from({ length: count }, (_, i) => ({ x: slot * i + (slot - bar) / 2, width: bar }));
 }
 
-/** Levels from an analyser's byte frequency values. */
+/** Converts an analyser's byte frequency values to bars. */
 export function binsToBars(bins: ArrayLike<number> | null | undefined, count = 8): number[] {
   const silence = Array.from({ length: Math.max(0, count) }, () => 0);
   if (!bins?.length || count <= 0) return silence;

@@ -28,7 +28,7 @@ export function MeetingMediaPlayer({
 
 // --- Video ----------------------------------------------------------------------------------------------------------
 
-/** Another video or poster starts over. */
+/** The key resets the player for another video or poster. */
 const VideoPlayback = (props: VideoProps) => <OneVideo key={`${props.url} ${props.poster}`} {...props} />;
 
 function OneVideo({ url, poster, previewPoster }: VideoProps) {
@@ -38,7 +38,10 @@ function OneVideo({ url, poster, previewPoster }: VideoProps) {
   const { t } = useLocale();
   const [passDamage] = useState(() => createDamagePass(() => showSnack(t('partDamaged'))));
   const goesOnAt = useRef(0);
-  /** After a failure it plays nothing until its file is opened anew, when the drive may be back. */
+  /**
+   * Reloads the file after a failure, because the player won't play anything until then. The drive may be connected
+   * again by now.
+   */
   const openAgain = ({ currentTarget: media }: { currentTarget: HTMLMediaElement }) => {
     if (!media.error) return;
     setPlaying(true);
@@ -69,7 +72,7 @@ function OneVideo({ url, poster, previewPoster }: VideoProps) {
           }}
           onLoadedMetadata={({ currentTarget: media }) => {
             if (goesOnAt.current) media.currentTime = goesOnAt.current;
-            // The next try ends this one.
+            // An `AbortError` only means that the next attempt has replaced this one.
             if (playing) media.play().catch(({ name }) => name !== 'AbortError' && setPlaying(false));
           }}
         />
@@ -83,12 +86,12 @@ function OneVideo({ url, poster, previewPoster }: VideoProps) {
 
 // --- Audio ----------------------------------------------------------------------------------------------------------
 
-/** Another file starts over. */
+/** The key resets the player for another file. */
 const MeetingAudioPlayer = ({ url, durationMs = 0 }: AudioProps) => (
   <OneAudio key={`${durationMs} ${url}`} url={url} durationMs={durationMs} />
 );
 
-/** A player that fails tells its `play` nothing. */
+/** Rejects when the player fails, because the promise of `play` would never settle then. */
 const unlessItFails = <Value,>(media: HTMLMediaElement, work: Promise<Value>) =>
   new Promise<Value>((resolve, reject) => {
     media.addEventListener('error', () => reject(new Error('Could not load audio.')), { once: true });
@@ -110,7 +113,7 @@ function closeMedia(media: HTMLMediaElement) {
   media.load();
 }
 
-/** Nothing is fetched before the first play or scrub. */
+/** Loads nothing until the user plays or drags for the first time. */
 function useAudio(url: string, storedMs: number) {
   const audio = useRef<HTMLAudioElement>(null);
   const [playing, setPlaying] = useState(false);
@@ -120,7 +123,7 @@ function useAudio(url: string, storedMs: number) {
   const [current, setCurrent] = useState(0);
   const [duration, setDuration] = useState(() => mediaDuration(null, storedMs));
 
-  // What handlers of the same moment must see of each other.
+  // Values that event handlers need at once, before the next rendering.
   const now = useRef({
     loaded: false,
     loading: null as Promise<boolean> | null,
@@ -224,7 +227,7 @@ function useAudio(url: string, storedMs: number) {
       onPlay: () => setPlaying(true),
       onPause: () => setPlaying(false),
       onEnded: () => setPlaying(false),
-      // It plays nothing more until its file is opened anew, when its drive may be back.
+      // The player won't play anything until its file is loaded again, when its drive may be back.
       onError: () => {
         now.loaded = false;
         setPlaying(false);

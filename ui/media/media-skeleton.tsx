@@ -11,9 +11,9 @@ export function MediaSkeleton({ className, aspect = '16 / 9' }: MediaSkeletonPro
 
 type PreviewImageProps = { src: string; alt?: string; className?: string; aspect?: string; onLoad?: () => void };
 
-/** A picture behind a skeleton. One that can't be had leaves its place empty. */
+/** Shows a skeleton until a picture has loaded. If loading fails, the place stays empty. */
 export function PreviewImage({ src, alt = '', className, aspect = '16 / 9', onLoad }: PreviewImageProps) {
-  /** Another picture starts over. */
+  /** The source that has loaded or failed. With another source, the skeleton is shown again. */
   const [settled, setSettled] = useState('');
   const settle = () => {
     setSettled(src);

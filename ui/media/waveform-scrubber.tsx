@@ -17,7 +17,7 @@ type WaveformScrubberProps = {
   onScrubEnd?: (time: number) => void;
 };
 
-/** The sound of a recording as bars, to be dragged or stepped through. */
+/** Shows the sound of a recording as bars. The user can drag across them or step through them with the arrow keys. */
 export function WaveformScrubber(props: WaveformScrubberProps) {
   const { peaks, loading = false, duration, current, disabled = false, label, className } = props;
   const { onScrubStart, onScrub, onScrubEnd } = props;
@@ -44,7 +44,7 @@ export function WaveformScrubber(props: WaveformScrubberProps) {
   const press = (event: PointerEvent<HTMLCanvasElement>) => {
     if (disabled) return;
     event.preventDefault();
-    // What the press would have done by itself.
+    // The browser would do this by itself if the default weren't prevented.
     event.currentTarget.focus({ preventScroll: true });
     dragging.current = true;
     event.currentTarget.setPointerCapture(event.pointerId);

@@ -5,7 +5,7 @@ const PEAKS = 96;
 
 type WaveformBar = { x: number; width: number; half: number; radius: number; played: boolean; opacity: number };
 
-/** The bars of a waveform, or a still ripple in their place while there are no peaks. */
+/** Returns the bars of a waveform, or a still ripple while there are no peaks. */
 export function waveformBars(
   { width, height }: { width: number; height: number },
   peaks: readonly number[] | null | undefined,
@@ -52,7 +52,10 @@ export function drawWaveform(
   }
 }
 
-/** How loud it gets in each stretch, between 0 and 1; null when that cannot be told, or nobody waits. */
+/**
+ * Loads how loud each part of a recording is, between 0 and 1. Returns null if that is unknown or the request was
+ * aborted.
+ */
 export async function loadWaveformPeaks(url: string, signal?: AbortSignal): Promise<number[] | null> {
   const source = peaksSource(url, PEAKS);
   if (!source) return null;

@@ -1,4 +1,4 @@
-/** The panel that asks whether to record a meeting. It must be there at once, so of the interface it needs the texts only. */
+/** The window that asks whether to record a meeting. It must open at once, so it loads little more than its texts. */
 import icon from '../../resources/icons/murri-logo.png';
 import { applyDocumentLocale, detectLocale } from '../languages';
 import { loadTexts, type TextKey, type TextParameters, translate } from '../strings';
@@ -13,11 +13,11 @@ declare const meetingPrompt: Record<Answer, () => void>;
 
 const element = (id: string) => document.getElementById(id) as HTMLElement;
 
-/** As `promptFacts` puts it into the address. */
+/** The facts about the meeting, which `promptFacts` has put into the address. */
 const given = new URLSearchParams(location.search);
 const APPS: Record<string, string> = { meet: 'Google Meet', zoom: 'Zoom', teams: 'Microsoft Teams' };
 
-/** The window is shown with the first text in it. */
+/** Fills in the texts. The window stays hidden until the page shows some. */
 async function ask() {
   const language = detectLocale();
   await loadTexts(language);

@@ -11,7 +11,7 @@ const untouched = { mime_type: 'murri/meeting-notes', has_notes: false, tags: []
 const nameOf = (item: AgendaItem) =>
   item.kind === 'recording' ? item.meeting.id : item.event.id + (item.recording ? `+${item.recording.id}` : '');
 
-test('the agenda starts with what comes next today and ends with what is longest ago', () => {
+test('starts with the next events of today, and ends with the oldest meetings', () => {
   const days = groupMeetingsByDay(
     [
       event('live', '2026-03-10T11:00:00', '2026-03-10T12:00:00'),
@@ -39,7 +39,7 @@ test('the agenda starts with what comes next today and ends with what is longest
   ]);
 });
 
-test('a recording stands under the day on which it was made, whatever becomes of its event', () => {
+test('lists a recording under the day on which it was made, even if its event is moved', () => {
   const made = meeting('made today', '2026-03-10T09:00:00', 'event');
   const shown = (start: string, stored: MeetingView[]) =>
     groupMeetingsByDay([event('event', start)], stored, now).map(({ key, items }) => [key, ...items.map(nameOf)]);
@@ -52,12 +52,12 @@ test('a recording stands under the day on which it was made, whatever becomes of
   const notes = { ...made, ...untouched, has_notes: true };
   expect(shown('2026-03-12T09:00:00', [notes])).toEqual([['2026-03-12', 'event+made today']]);
   expect(shown('2026-03-16T09:00:00', [notes])).toEqual([['2026-03-10', 'made today']]);
-  // The clock was wrong.
+  // The computer's clock was wrong.
   expect(shown('', [meeting('later', '2031-01-01T09:00:00')])).toEqual([['2031-01-01', 'later']]);
   expect(shown('', [{ ...made, started_at: 'never', created_at: '' }])).toEqual([['2026-03-10', 'made today']]);
 });
 
-test('notes go with their event when its whole series is moved, and stay when only the event is cancelled', () => {
+test('moves notes with their event if its whole series is moved, and keeps them if only the event is cancelled', () => {
   const notes = { ...untouched, has_notes: true };
   const planned = { ...meeting('mine', '2026-03-12T09:00:00Z', 'weekly_20260312T090000Z'), ...notes };
   const shown = (...events: CalendarEvent[]) =>
@@ -71,7 +71,7 @@ test('notes go with their event when its whole series is moved, and stay when on
   expect(shown(event('other_20260312T100000Z', '2026-03-12T10:00:00Z'))).toEqual(['mine', 'other_20260312T100000Z']);
 });
 
-test('an event of several days is under way today, with what was recorded of it today', () => {
+test('lists an event of several days under today, with the recording that was made of it today', () => {
   const days = groupMeetingsByDay(
     [event('fair', '2026-03-09', '2026-03-12')],
     [meeting('first', '2026-03-09T10:00:00', 'fair'), meeting('second', '2026-03-10T10:00:00', 'fair')],
@@ -83,7 +83,7 @@ test('an event of several days is under way today, with what was recorded of it 
   ]);
 });
 
-test('a name that was corrected in a recorded meeting does not come back from the calendar', () => {
+test('keeps a name that was corrected in a recorded meeting, although the calendar still has the old one', () => {
   const planned = { ...event('weekly', ''), attendees: ['Dlevi', 'Bo Berg'] };
   const recorded = { ...meeting('made today', ''), attendees: ['Ann Lee', 'Dana Levi'] };
   expect(peopleOf(planned, recorded)).toEqual(recorded.attendees);

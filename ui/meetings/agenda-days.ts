@@ -18,7 +18,10 @@ const startOf = (item: AgendaItem) =>
 
 const startTime = (item: AgendaItem) => parseCalendarTime(startOf(item));
 
-/** What comes next, then what is under way, then the rest; in each the latest start first. */
+/**
+ * Sorts the events and meetings of today: first what comes next, then what is in progress, then the rest. Within each
+ * group, the latest start comes first.
+ */
 function sortTodayItems(items: readonly AgendaItem[], now: number) {
   const rank = (item: AgendaItem) => {
     const state = item.kind === 'calendar' ? eventState(item.event.start, item.event.end, now) : 'ended';
@@ -28,21 +31,21 @@ function sortTodayItems(items: readonly AgendaItem[], now: number) {
   return [...items].sort((a, b) => rank(a) - rank(b) || startTime(b) - startTime(a));
 }
 
-/** An event gets a record as soon as somebody opens it. Until something is written there, it is an event like the others. */
+/** Opening an event creates notes for it. Until the user writes something there, the event is listed like any other. */
 const isUntouched = (meeting: ListedMeeting) =>
   isMeetingNotes(meeting) && !meeting.has_notes && !meeting.has_summary && !meeting.tags.length;
 
 /**
- * Who takes part in an event. Of a recorded one the meeting tells: there its user has corrected names, and the calendar
- * still has the old ones.
+ * Returns the people who take part in an event. For a recorded meeting, the list comes from the meeting: the user may
+ * have corrected names there, while the calendar still has the old ones.
  */
 export const peopleOf = (event: CalendarEvent, meeting: ListedMeeting | null): string[] =>
   meeting && !isMeetingNotes(meeting) ? meeting.attendees : mergeNameLists(meeting?.attendees, event.attendees);
 
-/** The day on which something was recorded, whatever becomes of its calendar event. */
+/** Returns the day on which a meeting was recorded, even if its calendar event is moved. */
 const dayOfMeeting = (meeting: ListedMeeting) => dayOf(meeting.started_at) ?? dayOf(meeting.created_at);
 
-/** Calendar events and meetings by local day: from today onwards, then back into the past. */
+/** Groups calendar events and meetings by local day: from today into the future, then back into the past. */
 export function groupMeetingsByDay(
   events: readonly CalendarEvent[],
   stored: readonly ListedMeeting[],
@@ -61,10 +64,10 @@ export function groupMeetingsByDay(
   }
   const notes = [...unlisted].filter(isMeetingNotes);
   for (const event of events) {
-    // What lasts for days is under way today, whenever it began.
+    // An event that lasts for days and is in progress belongs to today, whenever it began.
     const day = eventState(event.start, event.end, now) === 'live' ? today : dayOf(event.start);
     if (!day || day > lastDay) continue;
-    // Notes are taken for the event and move with it.
+    // Notes are written for the event and move with it. A recording stays on its day.
     const recording =
       byEvent.get(event.id.trim())?.findLast((meeting) => isMeetingNotes(meeting) || dayOfMeeting(meeting) === day) ??
       notesFromBeforeMove(event.id, events, notes);

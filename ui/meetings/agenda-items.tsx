@@ -17,7 +17,7 @@ import { CALL_NAMES, cleanEventLocation, isJoinableLink } from './meeting-links'
 
 export type AgendaActions = {
   open: (meeting: ListedMeeting) => void;
-  /** Without a meeting the event gets notes of its own. */
+  /** Opens the meeting, or creates notes for the event if there is none. */
   openEvent: (event: CalendarEvent, meeting: ListedMeeting | null) => void;
   join: (event: CalendarEvent) => void;
   remove: (meeting: ListedMeeting) => void;
@@ -27,7 +27,7 @@ export type AgendaActions = {
   openOnDeviceSettings: () => void;
 };
 
-/** What is busy while the notes of an event are being made. */
+/** The value of `busy` while the notes of an event are being created. */
 export const notesOf = ({ id }: CalendarEvent) => `notes-${id}`;
 
 type Common = { directory: readonly PeopleDirectoryEntry[]; actions: AgendaActions };
@@ -36,17 +36,17 @@ type AgendaListProps = Common & {
   days: readonly AgendaDay[];
   now: number;
   processing: ProcessingCardState | null;
-  /** The event whose action is running, or the notes of one. */
+  /** The id of the event whose action is running, or the `notesOf` an event. */
   busy: string;
-  /** Failed meetings of which the user wants to hear no more. */
+  /** Failed meetings whose error the user has dismissed. */
   dismissed: ReadonlySet<string>;
   adAudience: AdAudience;
 };
 
-/** How many days are drawn in one go. */
+/** How many days are rendered at a time. */
 const DAYS_AT_ONCE = 20;
 
-/** An ad follows every so many items. */
+/** The number of items from one ad to the next. */
 const ITEMS_BETWEEN_ADS = 3;
 
 export function AgendaList(props: AgendaListProps) {
@@ -96,7 +96,7 @@ export function AgendaList(props: AgendaListProps) {
 
 const facts = (...known: (string | false | undefined)[]) => known.filter(Boolean).join(' · ');
 
-// --- An event of the calendar ---------------------------------------------------------------------------------------
+// --- A calendar event -----------------------------------------------------------------------------------------------
 
 const STATE_TEXTS = { soon: 'startsSoon', live: 'inProgress', ended: 'ended', upcoming: 'upcoming' } as const;
 
@@ -169,9 +169,9 @@ type MeetingState = {
   isCapturing: boolean;
 };
 
-/** How far a recorded meeting is, whether it has a row of its own or that of its event. */
+/** Returns the progress of a recorded meeting, which has its own row or shares the one of its event. */
 function progressOf({ meeting, card, isDismissed }: MeetingState) {
-  // The card hears of a new attempt first.
+  // The card learns of a new attempt before the meeting does.
   const status = card?.status ?? meeting.processing_status;
   const failed = !isDismissed && (status === 'failed' || status === 'error');
   return { failed, processing: status === 'processing' };
@@ -236,9 +236,9 @@ function recordedFacts(meeting: ListedMeeting, t: Translate) {
   );
 }
 
-// --- A meeting that is being finished -------------------------------------------------------------------------------
+// --- A meeting in processing ----------------------------------------------------------------------------------------
 
-/** A meeting that the main process has not named yet. */
+/** A meeting in processing whose id the main process hasn't reported yet. */
 export function ProcessingCard({ card, actions }: { card: ProcessingCardState; actions: AgendaActions }) {
   const { t, locale } = useLocale();
   const failed = card.status === 'error';

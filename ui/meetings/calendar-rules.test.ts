@@ -12,12 +12,12 @@ test.each([
   ['14:00:00', '14:45:00', 'live', true],
   ['14:00:00', '14:45:01', 'ended', false],
   ['', '14:00:00', 'unknown', false],
-])('an event at %s is, at %s, %s', (start, now, state, joinable) => {
+])('given an event that starts at %s, says at %s that it is %s', (start, now, state, joinable) => {
   const times = [start && `2026-03-02T${start}`, '2026-03-02T14:45:00', at(now)] as const;
   expect([eventState(...times), isJoinWindowOpen(...times)]).toEqual([state, joinable]);
 });
 
-test('an event of whole days is on from five minutes before the first to the end of the last', () => {
+test('lets the user join an all-day event from five minutes before its first day to the end of its last', () => {
   const joinable = (date: string) => isJoinWindowOpen('2026-03-02', '2026-03-04', new Date(date).getTime());
   expect(['2026-03-01T23:54:59', '2026-03-01T23:55', '2026-03-03T23:59:59', '2026-03-04T00:00'].map(joinable)).toEqual([
     false,
@@ -29,7 +29,7 @@ test('an event of whole days is on from five minutes before the first to the end
   expect(formatEventTimeRange('2026-03-02', '2026-03-03', english)).toBe('All day');
 });
 
-test('a range of times is as long as what is known of it', () => {
+test('leaves out the unknown times of an event', () => {
   const [start, end] = ['2026-03-02T14:00:00', '2026-03-02T14:45:00'];
   const range = formatEventTimeRange(start, end, english);
   const from = formatEventTimeRange(start, '', english);
@@ -45,6 +45,6 @@ test.each([
   ['2026-02-28', 'Yesterday'],
   ['2026-03-02', 'Tomorrow'],
   ['someday', 'someday'],
-])('%s is %s', (key, label) => {
+])('calls the day %s "%s"', (key, label) => {
   expect(dayLabel(key, '2026-03-01', english)).toBe(label);
 });

@@ -8,8 +8,8 @@ const isRecordingOf = ({ calendarEventId, calendarProvider }: RecorderOptions, e
   calendarEventId === event.id && calendarProvider === event.provider;
 
 /**
- * Opens the call of an event and records it. What is being recorded already would get all of the call as well: whoever
- * wants that to go on joins nothing.
+ * Opens the call of an event and records it. If something else is being recorded, the call would end up in that
+ * recording. So the user has to end that first, or doesn't join.
  */
 export async function joinMeeting(
   event: CalendarEvent,
@@ -23,6 +23,6 @@ export async function joinMeeting(
   const running = await murri.capturedNow();
   if (running && isRecordingOf(running, event)) return openCall();
   if (running && !(await mayEnd(running))) return;
-  // The last recording hears no more from here on, but saving it can take longer than the way into the call.
+  // The previous recording stops at once, but saving it can take longer than joining the call.
   await Promise.all([murri.endCapture().then(() => startMeetingRecording(event, withVideo)), openCall()]);
 }

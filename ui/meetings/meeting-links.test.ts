@@ -10,7 +10,7 @@ test.each([
   ['https://zoom.us.evil.example/j/1', false],
   ['https://zoom.us@evil.example/j/1', false],
   ['https://notzoom.us/j/1', false],
-])('%s leads into a call: %s', (address, joinable) => {
+])('checks whether %s opens a call: %s', (address, joinable) => {
   expect(isJoinableLink('', address)).toBe(joinable);
 });
 
@@ -19,6 +19,6 @@ test.each([
   ['https://zoom.us/j/1', '', ''],
   ['https://calls.example/7/', 'HTTPS://calls.example/7', ''],
   [' | Main  hall, – ', '', 'Main hall'],
-])('the place %j is shown as %j', (location, joinUrl, shown) => {
+])('shows the location %j of an event with the link %j as %j', (location, joinUrl, shown) => {
   expect(cleanEventLocation(location, joinUrl)).toBe(shown);
 });

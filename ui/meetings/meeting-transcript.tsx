@@ -2,7 +2,7 @@ import { useMemo } from 'react';
 import { parseTranscriptForDisplay } from '../transcript/transcript-display';
 import { ReadTranscript } from '../transcript/transcript-lines';
 
-/** Who said what in a meeting. */
+/** Shows who said what in a meeting. */
 export function MeetingTranscriptView({ text, names }: { text: string; names: readonly string[] }) {
   const lines = useMemo(
     () =>

@@ -3,7 +3,7 @@ import type { MurriBridge } from '../../app/operations';
 import type { CalendarEvents } from '../../meetings/calendar-event';
 import { createKnownMeetings } from './meetings-data';
 
-test('neither a list nor a calendar that answers late undoes what is known since', async () => {
+test('ignores lists and calendar events that arrive after newer ones', async () => {
   const late: Record<string, (answer: unknown) => void> = {};
   const asked = (what: string) => () => new Promise((answer) => Object.assign(late, { [what]: answer }));
   const murri = {

@@ -12,10 +12,10 @@ type AutoRecordMode = PublicSettings['meetingAutoRecord'];
 export type MeetingsPageData = {
   past: ListedMeeting[];
   events: CalendarEvent[];
-  /** Whether the calendars have told these. Until they do, and when they fail, the events are those known before. */
+  /** Whether the events come from the latest request. Otherwise, they are the last known ones. */
   eventsRead: boolean;
   calendarError: string;
-  /** Whose sign-in has ended. */
+  /** The calendars whose sign-in has ended. */
   endedCalendars: CalendarEvent['provider'][];
   hasCalendar: boolean;
   autoRecord: AutoRecordMode;
@@ -38,7 +38,7 @@ type Known = { data: MeetingsPageData | null; readError: string };
 
 const NOTHING: Known = { data: null, readError: '' };
 
-/** What is known of the meetings, for as long as the window lives: so the agenda is there when it is opened. */
+/** Keeps what is known of the meetings for as long as the window exists, so that the agenda appears at once. */
 export function createKnownMeetings(murri: () => MurriBridge) {
   let known = NOTHING;
   const { watch, tell } = createWatchers();
@@ -65,7 +65,7 @@ export function createKnownMeetings(murri: () => MurriBridge) {
   return {
     watch,
     now: () => known,
-    /** The meetings show as soon as they are known. A calendar can take long, or not be reached at all. */
+    /** Loads the meetings, and shows them without waiting for the calendars, which may be slow or out of reach. */
     load(): Promise<void> {
       const events = murri()
         .listUpcomingMeetings()
@@ -82,12 +82,12 @@ export function createKnownMeetings(murri: () => MurriBridge) {
       );
       return shown;
     },
-    /** What the calendars have told without being asked from here. */
+    /** Stores events that the calendars have reported without a request from here. */
     calendarsTold(news: CalendarEvents) {
       calendars.overtake();
       learnEvents(fromCalendars(news));
     },
-    /** Another user has come. */
+    /** Called when another user signs in. */
     forget() {
       meetings.overtake();
       calendars.overtake();

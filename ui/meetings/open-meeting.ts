@@ -8,7 +8,7 @@ import { createRecordKeeper, type RecordKeeper } from '../record-keeper';
 
 type MeetingTexts = Pick<MeetingView, 'transcript' | 'transcript_original' | 'notes' | 'summary'>;
 
-/** A meeting with its texts, each null until it has been read: a list does without them. */
+/** A meeting with its texts. Each of them is null until it has been read, because lists don't contain them. */
 export type OpenMeeting = ListedMeeting & { [Text in keyof MeetingTexts]: string | null } & Partial<
     Pick<MeetingView, 'is_private'>
   >;
@@ -24,11 +24,14 @@ const inTurn = createTurns();
 
 type Outside = { murri: MurriBridge; onChange: (meeting: ListedMeeting) => void };
 
-/** The open meeting, as its page shows and changes it. */
+/** Holds the open meeting for its page, and saves the user's changes. */
 function keepMeeting(first: ListedMeeting, { murri, onChange }: Outside) {
   const { id, folder_path } = first;
   let told = first;
-  /** A calendar can know of people of whom the meeting's own record doesn't; the user may take them out here. */
+  /**
+   * People who may only be known from the calendar. They are added to those in the meeting's own record once, so that
+   * the user can remove them.
+   */
   let invited = first.attendees;
 
   const read = async () => {
@@ -58,7 +61,7 @@ function keepMeeting(first: ListedMeeting, { murri, onChange }: Outside) {
 
   return {
     ...keeper,
-    /** News from outside the page. */
+    /** Applies a change from outside the page. */
     arrive(meeting: ListedMeeting) {
       if (meeting !== told) void keeper.arrive(meeting);
     },

@@ -6,20 +6,20 @@ import { personDisplayName, personOptionLabel, suggestPeople } from '../people/s
 
 type ParticipantInputProps = {
   members: readonly SuggestedMember[];
-  /** Names that are listed already. */
+  /** Names that are already listed, and aren't suggested. */
   except: readonly string[];
   label: string;
   placeholder: string;
   value: string;
-  /** The press that opened the field is meant for it. */
+  /** Whether the user has just opened the field to type into it. */
   autoFocus: boolean;
   onChange: (typed: string) => void;
-  /** Gets the name that was chosen, or typed and entered. */
+  /** Called with the name that the user has selected, or typed and confirmed. */
   onPick: (name: string) => void;
   onCancel: () => void;
 };
 
-/** A field for a person's name that knows the colleagues. */
+/** A field for a person's name, which suggests colleagues. */
 export function ParticipantInput({ members, except, label, placeholder, ...props }: ParticipantInputProps) {
   const { value, autoFocus, onChange, onPick, onCancel } = props;
   const list = useId();
@@ -34,7 +34,7 @@ export function ParticipantInput({ members, except, label, placeholder, ...props
     onPick(written);
   };
   const press = (event: KeyboardEvent) => {
-    // While a script is being composed, Enter ends the composition and not the name.
+    // In an input method, Enter confirms a character and doesn't end the name.
     if (event.nativeEvent.isComposing) return;
     const step = { ArrowDown: 1, ArrowUp: -1 }[event.key];
     if (step && suggestions.length) {
@@ -83,7 +83,7 @@ export function ParticipantInput({ members, except, label, placeholder, ...props
               tabIndex={-1}
               aria-selected={i === marked}
               className={classNames(i === marked && 'on')}
-              // The field keeps the focus.
+              // Keeps the focus in the field.
               onMouseDown={(event) => {
                 event.preventDefault();
                 pick(personDisplayName(person));

@@ -18,11 +18,11 @@ import { ParticipantInput } from './participant-input';
 type PanelProps = {
   meeting: OpenMeeting;
   directory: readonly PeopleDirectoryEntry[];
-  /** The main process has changed the meeting. */
+  /** Called when the main process has changed the meeting. */
   onChanged: () => Promise<void>;
 };
 
-/** Who was there. What is only guessed can be ticked, crossed out or named. */
+/** Lists who took part. The user can confirm or dismiss people who are only a guess, and name everybody. */
 export function MeetingParticipantsPanel({ meeting, directory, onChanged }: PanelProps) {
   const { t } = useLocale();
   const { people, busy, decide, rename } = useParticipants(meeting, onChanged);
@@ -89,7 +89,10 @@ export function MeetingParticipantsPanel({ meeting, directory, onChanged }: Pane
   );
 }
 
-/** People whom only the calendar or the record names are there as well. The user may be there by the first name alone. */
+/**
+ * Adds people whom only the calendar or the meeting's record names. The user may be listed there by first name only,
+ * and isn't added again.
+ */
 function withAttendees(people: readonly Participant[], attendees: readonly string[]): Participant[] {
   const names = people.flatMap(({ name, status }) => (status === 'owner' ? [name, firstWord(name)] : [name]));
   const listed = new Set(names.map(nameKey));
@@ -102,18 +105,20 @@ function useParticipants({ id, folder_path, transcript }: OpenMeeting, onChanged
     bridge()
       .meetingParticipants(id, folder_path)
       .catch(() => null);
-  // Another transcript may know other voices.
+  // Another transcript may have other voices.
   const [people, setPeople] = useAnswer(null, find, [id, folder_path, transcript]);
   const [busy, setBusy] = useState(false);
 
   const [inTurn] = useState(oneAfterAnother);
-  /** A name that is typed meanwhile waits. What fails leaves the list as it was. */
+  /**
+   * Runs one change after another, so a name that is typed meanwhile waits. A failed change doesn't affect the list.
+   */
   const alone = (work: () => Promise<void>) =>
     inTurn(() => {
       setBusy(true);
       return work().finally(() => setBusy(false));
     });
-  /** Where AI has written none yet, one comes with the new name. It can take minutes, and nobody waits for it. */
+  /** Generates a summary if the AI hasn't written one yet. It may take minutes, so nothing waits for it. */
   const summarise = (attendees: string[]) =>
     bridge()
       .generateMeetingSummary(id, { folder_path, attendees })
@@ -140,12 +145,12 @@ function useParticipants({ id, folder_path, transcript }: OpenMeeting, onChanged
 }
 
 type RowProps = {
-  /** Where an unsaved name waits. */
+  /** The key under which an unsaved name is kept. */
   place: string;
   person: Participant;
   directory: readonly PeopleDirectoryEntry[];
   members: readonly SuggestedMember[];
-  /** The others, as far as they have names. */
+  /** The other participants who already have a name. */
   present: readonly string[];
   busy: boolean;
   onDecide: (decision: ParticipantDecision) => void;

@@ -13,7 +13,7 @@ const recordMeeting = (meeting: RecorderOptions, withVideo: boolean) =>
     ...meeting,
   });
 
-/** Records a meeting from the first screen, with the names and the link of its calendar event. */
+/** Records a meeting with the title, the people and the link of its calendar event. */
 export const startMeetingRecording = (event: CalendarEvent, withVideo: boolean) =>
   recordMeeting(
     {
@@ -28,7 +28,7 @@ export const startMeetingRecording = (event: CalendarEvent, withVideo: boolean) 
     withVideo,
   );
 
-/** The meeting that is under way, whatever it is. */
+/** Records the meeting that is in progress, whatever it is. */
 export async function startMeetingNow() {
   const murri = bridge();
   const [settings, meeting] = await Promise.all([murri.getSettings(), murri.meetingUnderWay().catch(() => ({}))]);

@@ -5,13 +5,13 @@ import { useLocale } from '../locale';
 
 export type StillRecordingQuestion = {
   running: RecorderOptions;
-  /** What the meeting is called that somebody wants to join. */
+  /** The title of the meeting that the user wants to join. */
   next: string;
-  /** Whether the running recording may end for it. */
+  /** Receives whether the running recording may end for it. */
   answer: (mayEnd: boolean) => void;
 };
 
-/** Asked before a call opens that would go into the recording of something else. */
+/** Asks the user before they join a call that would end up in the recording of something else. */
 export function StillRecording(props: StillRecordingQuestion & { onAnswered: () => void }) {
   const { running, next, answer, onAnswered } = props;
   const { t } = useLocale();

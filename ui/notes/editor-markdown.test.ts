@@ -15,20 +15,24 @@ test.each([
     '# Title\n\n## Summary\n\n- a\n- b rest',
   ],
   [
-    'lists in lists',
+    'nested lists',
     '3. three\n   - inner\n\n   - more\n4. four\n\n- other',
     '3. three\n   - inner\n   - more\n4. four\n\n- other',
   ],
-  ['signs that mean nothing', 'snake_case C:\\_tmp 2 * 3 <b> &amp; #1 -5', 'snake_case C:\\_tmp 2 * 3 <b> &amp; #1 -5'],
+  [
+    'characters without a meaning in Markdown',
+    'snake_case C:\\_tmp 2 * 3 <b> &amp; #1 -5',
+    'snake_case C:\\_tmp 2 * 3 <b> &amp; #1 -5',
+  ],
   ['formats', '**bold**, *it*, `a*b` and [x](https://a.b/?c=d)', '**bold**, *it*, `a*b` and [x](https://a.b/?c=d)'],
   ['a picture', '![Shot (2)](note-shots/a.png)', '![Shot (2)](note-shots/a.png)'],
-  ['lines', 'one\ntwo\n\nthree', 'one\ntwo\n\nthree'],
-  ['bullets without a word', '- \n- ', ''],
-])('the field writes %s as a note reads them', (_, markdown, expected) => {
+  ['line breaks', 'one\ntwo\n\nthree', 'one\ntwo\n\nthree'],
+  ['empty bullets', '- \n- ', ''],
+])('writes %s in the way in which notes are read', (_, markdown, expected) => {
   expect(written(contentFromMarkdown(markdown))).toBe(expected);
 });
 
-test('text in two formats keeps the one that a note can show', () => {
+test('keeps only the format that a note can show if a text has two', () => {
   const text = (words: string, ...marks: string[]) => ({
     type: 'text',
     text: words,
@@ -43,7 +47,7 @@ test.each([
   ['**a** `**b**`', ['bold a', 'text  ', 'code **b**']],
   ['an ![x](murri://media/?path=a) here', ['text an ', 'image x', 'text  here']],
   ['![x](note-shots/a.png) [y](javascript:z)', ['text ![x](note-shots/a.png) [y](javascript:z)']],
-])('a line of a note: %s', (line, pieces) => {
+])('splits a line of a note into pieces: %s', (line, pieces) => {
   expect(noteTokens(line).map(({ kind, text }) => `${kind} ${text}`)).toEqual(pieces);
 });
 
@@ -53,16 +57,16 @@ test.each([
   ['7. a\n9. b', { kind: 'numbers', lines: ['a', 'b'] }],
   ['- a\nb', { kind: 'paragraph', lines: ['- a', 'b'] }],
   ['## a\nb', { kind: 'paragraph', lines: ['## a', 'b'] }],
-])('a block of a note: %s', (block, expected) => {
+])('recognises a block of a note: %s', (block, expected) => {
   expect(readNoteBlock(block)).toMatchObject(expected);
 });
 
-test('a heading is one without a blank line below it, as models write it', () => {
+test('recognises a heading without a blank line below it, as AI models write it', () => {
   const blocks = noteBlocks('## Zusammenfassung\nWir liefern.\n### Offen\n- Preis\n- Ort').map(readNoteBlock);
   expect(blocks.map(({ kind }) => kind)).toEqual(['heading', 'paragraph', 'heading', 'bullets']);
 });
 
-test('what Tavlo remarks below a quick summary is no part of its last section', () => {
+test("separates Tavlo's remark below a quick summary from the last section", () => {
   const summary = '## Action items\n\n- Dana: Send _it_\n\n__Soon__';
   const remark = 'Summary pending: the AI summary did not finish.';
   expect(withoutRemarks(`${summary}\n\n_${remark}_\n`)).toEqual({ text: summary, remarks: [remark] });
@@ -77,6 +81,6 @@ test.each([
   ['data:image/png;base64,AA', ''],
   ['note-shots/a.png', ''],
   ['http://[', ''],
-])('the picture %j comes from "%s"', (target, host) => {
+])('says whether the picture %j comes from another host: "%s"', (target, host) => {
   expect(foreignHost(target, 'http://tavlo.localhost/#/meetings')).toBe(host);
 });

@@ -3,8 +3,8 @@ import type { Node, Slice } from '@tiptap/pm/model';
 import { type NoteToken, noteTokens } from './note-text';
 
 /**
- * Markdown into the rich-text field and out of it. What is written reads the same in a note: one format for each piece
- * of text, and signs that mean nothing there stay as they were typed.
+ * Converts Markdown for the rich-text field, and back. The result reads the same in a note: each piece of text has at
+ * most one format, and characters without a meaning stay as they were typed.
  */
 
 // --- Reading --------------------------------------------------------------------------------------------------------
@@ -35,7 +35,7 @@ const paragraph = (line: string): JSONContent => ({ type: 'paragraph', content: 
 export function contentFromMarkdown(markdown: string): JSONContent {
   const blocks: JSONContent[] = [];
   const lists: OpenList[] = [];
-  /** Takes further lines until a blank one or another block. */
+  /** The paragraph that takes further lines, until a blank line or another block. */
   let open: JSONContent | null = null;
 
   const lastItem = () => lists.at(-1)?.list.content?.at(-1);
@@ -90,7 +90,7 @@ type Run = { mark: string; href: string; text: string };
 
 const READABLE_LINK = /^(?:https?:\/\/|mailto:|murri:\/\/)/;
 
-/** Puts the signs of a format around a piece of text, unless the text itself would end the format early. */
+/** Puts the signs of a format around a piece of text, unless the text itself contains the sign that ends the format. */
 function writeRun({ mark, href, text }: Run): string {
   const [, before = '', words = '', after = ''] = text.match(/^(\s*)(.*?)(\s*)$/s) ?? [];
   const within = (signs: string) => `${before}${signs}${words}${signs}${after}`;
@@ -127,13 +127,13 @@ function listMarkdown(list: Node): string {
     const texts: string[] = [];
     const inner: string[] = [];
     item.forEach((child) => {
-      // A note shows every line of a list as an item, so an item is one line.
+      // A note shows every line of a list as an item, so an item must be a single line.
       if (child.isTextblock) texts.push(inlineMarkdown(child).replaceAll('\n', ' '));
       else inner.push(blockMarkdown(child).replace(/^/gm, ' '.repeat(marker.length)));
     });
     items.push([marker + texts.filter(Boolean).join(' '), ...inner.filter((text) => text.trim())].join('\n'));
   });
-  // Bullets without a word are none yet.
+  // A list without a single word is left out.
   return items.every((item) => /^(?:-|\d+\.)\s*$/.test(item)) ? '' : items.join('\n');
 }
 
@@ -150,7 +150,7 @@ function blocksMarkdown(blocks: readonly Node[]): string {
 
 export const getEditorMarkdown = (editor: Editor) => blocksMarkdown(editor.state.doc.content.content);
 
-/** Words from the middle of a list item or heading are copied as words, not as a list or heading. */
+/** Returns the Markdown of a selection. Words from within a list item or heading are copied without its sign. */
 export function sliceMarkdown({ content, openStart }: Slice): string {
   let nodes = content.content;
   for (let depth = openStart; depth > 0 && nodes.length === 1; depth -= 1) {

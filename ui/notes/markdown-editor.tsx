@@ -11,7 +11,7 @@ import { contentFromMarkdown, getEditorMarkdown, sliceMarkdown } from './editor-
 
 type MarkdownEditorProps = {
   value?: string;
-  /** After every change that the user makes. */
+  /** Called after every change that the user makes. */
   onChange?: (markdown: string) => void;
   placeholder?: string;
   className?: string;
@@ -21,9 +21,9 @@ type MarkdownEditorProps = {
   autofocus?: boolean;
   /** The accessible name. */
   label?: string;
-  /** Makes Enter send the text, which it gets as it is at that moment. */
+  /** If set, Enter calls this with the current text instead of starting a new line. */
   onSubmit?: (markdown: string) => void;
-  /** Shows the toolbar only while somebody writes. */
+  /** Shows the toolbar only while the field has the focus. */
   toolbarOnFocus?: boolean;
 };
 
@@ -33,7 +33,7 @@ const EXTENSIONS = [
     codeBlock: false,
     blockquote: false,
     horizontalRule: false,
-    // Notes have no signs for these two; they would be gone after saving.
+    // Notes have no signs for these two, so the formats would be lost after saving.
     strike: false,
     underline: false,
     link: { openOnClick: false },
@@ -45,7 +45,10 @@ const isInList = ({ state }: EditorView) => {
   return Array.from({ length: $from.depth }, (_, depth) => $from.node(depth + 1).type.name).includes('listItem');
 };
 
-/** Notes have no tables, and the words of their cells would become one. Those of text documents have paragraphs. */
+/**
+ * Separates the cells of a pasted table, because notes have no tables and would join their words. Cells that contain
+ * paragraphs, as in text documents, are already separate.
+ */
 function withRowsAsLines(html: string) {
   const { body } = new DOMParser().parseFromString(html, 'text/html');
   for (const cell of body.querySelectorAll<HTMLTableCellElement>('td, th')) {
@@ -56,13 +59,13 @@ function withRowsAsLines(html: string) {
   return body.innerHTML;
 }
 
-/** Rich text that comes and goes as Markdown. */
+/** A rich-text field whose value is Markdown. */
 export function MarkdownEditor(props: MarkdownEditorProps) {
   const { value = '', placeholder = '', className, compact = false, editable = true } = props;
   const { toolbar = true, toolbarOnFocus = false } = props;
   const latest = useRef(props);
   latest.current = props;
-  // What the field holds as its owner knows it, so that its own changes don't come back as somebody else's.
+  // The text that the caller knows. A `value` that differs from it comes from elsewhere, and replaces the content.
   const known = useRef(value);
   const [focused, setFocused] = useState(false);
 
@@ -96,7 +99,7 @@ export function MarkdownEditor(props: MarkdownEditorProps) {
     },
   }));
   const editor = useEditor(options);
-  // At once, as somebody may be typing already.
+  // Runs before the browser paints, because the user may already be typing.
   useLayoutEffect(() => {
     if (!latest.current.autofocus || !editor.isEditable) return;
     editor.commands.setTextSelection(editor.state.doc.content.size);
@@ -182,7 +185,7 @@ const ToolbarButton = ({ on, onClick, children }: ToolbarButtonProps) => (
     type="button"
     className={on ? 'on' : undefined}
     aria-pressed={on}
-    // The press would take focus and selection away from the text.
+    // A press on the button would take the focus and the selection away from the text.
     onMouseDown={(event) => event.preventDefault()}
     onClick={onClick}
   >

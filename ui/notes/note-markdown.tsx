@@ -8,7 +8,7 @@ import { foreignHost, type NoteToken, noteBlocks, noteTokens, readNoteBlock } fr
 type Names = readonly string[];
 const NOBODY: Names = [];
 
-/** A note or summary as the reader sees it. */
+/** Shows a note or summary for reading. */
 export function NoteMarkdown({ text, participantNames = NOBODY }: { text: string; participantNames?: Names }) {
   return noteBlocks(text).map((block, i) => (
     // biome-ignore lint/suspicious/noArrayIndexKey: a block has nothing but its place
@@ -71,7 +71,7 @@ function renderNoteToken({ kind, text, target }: NoteToken) {
     case 'italic':
       return <em>{text}</em>;
     case 'link':
-      // The window itself never goes there: the main process opens the address where it belongs.
+      // The window itself never follows a link. The main process opens the address in the right program.
       return (
         <a href={mediaSource(target)} target="_blank" rel="noopener noreferrer">
           {text}
@@ -83,8 +83,8 @@ function renderNoteToken({ kind, text, target }: NoteToken) {
 }
 
 /**
- * A picture from the web is fetched only when somebody wants to see it: its address may say what stands in the notes, and
- * its server learns who reads them.
+ * Loads a picture from the web only if the user wants to see it. Its address may contain words from the notes, and its
+ * server would learn who reads them.
  */
 function NoteImage({ text, target }: { text: string; target: string }) {
   const { t } = useLocale();

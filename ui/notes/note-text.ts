@@ -1,14 +1,14 @@
-/** How the Markdown of notes reads. The pages that show notes and the field that edits them go by the same rules. */
+/** The rules by which the Markdown of notes is read: on the pages that show notes, and in the field that edits them. */
 
 const image = String.raw`!\[[^\]\n]*\]\((?:https?:\/\/|murri:\/\/|data:)[^\s)]*\)`;
 const code = '`[^`\\n]+`';
-/** Without a blank at either end: "5 * 3 * 2" is a sum. */
+/** Matches text that doesn't contain the sign and has no blank at either end, because "5 * 3 * 2" is a calculation. */
 const without = (sign: string) => String.raw`[^${sign}\s](?:[^${sign}\n]*[^${sign}\s])?`;
 const bold = String.raw`\*\*${without('*')}\*\*|__${without('_')}__`;
 const italic = String.raw`\*${without('*')}\*`;
 const link = String.raw`\[[^\]\n]+\]\((?:https?:\/\/|mailto:|murri:\/\/)[^\s)]+\)`;
 
-/** What is more than plain text within a line; at each place the first that fits. */
+/** Matches what isn't plain text within a line. At each position, the first alternative that fits counts. */
 const INLINE_NOTE_TOKEN_PATTERN = new RegExp([image, code, bold, italic, link].join('|'), 'g');
 
 export type NoteToken = { kind: 'text' | 'image' | 'code' | 'bold' | 'italic' | 'link'; text: string; target: string };
@@ -16,7 +16,7 @@ export type NoteToken = { kind: 'text' | 'image' | 'code' | 'bold' | 'italic' | 
 const between = (text: string, opening: string, closing: string) =>
   text.slice(text.indexOf(opening) + 1, text.indexOf(closing));
 
-/** What a piece that the pattern found stands for. Nothing inside it is read any further. */
+/** Returns the meaning of a match of the pattern. Formats inside it are ignored. */
 function readNoteToken(token: string): NoteToken {
   const linked = () => ({ text: between(token, '[', ']'), target: token.slice(token.indexOf('](') + 2, -1) });
   if (token.startsWith('![')) return { kind: 'image', ...linked() };
@@ -26,7 +26,7 @@ function readNoteToken(token: string): NoteToken {
   return { kind: 'link', ...linked() };
 }
 
-/** A line in its pieces, in order and without gaps. */
+/** Splits a line into its pieces, in order and without gaps. */
 export function noteTokens(line: string): NoteToken[] {
   const tokens: NoteToken[] = [];
   let end = 0;
@@ -51,7 +51,7 @@ const LONE_IMAGE = /^!\[([^\]]*)\]\(([^\s)]+)\)$/;
 const BULLET = /^[-*]\s+(.+)$/;
 const NUMBERED = /^\d+\.\s+(.+)$/;
 
-/** The blocks of a note, as blank lines part them. A heading needs none. */
+/** Splits a note into blocks at blank lines. A heading is a block even without them. */
 export const noteBlocks = (text: string) =>
   text
     .replaceAll('\r\n', '\n')
@@ -62,7 +62,7 @@ export const noteBlocks = (text: string) =>
 
 const REMARK = /^_[^_\s].*_$/;
 
-/** A summary, and what Tavlo itself has written below it: that it is only a quick one, and why. */
+/** Separates a summary from the remarks that Tavlo has written below it: that it is only a quick summary, and why. */
 export function withoutRemarks(summary: string) {
   const blocks = noteBlocks(summary);
   const end = blocks.findLastIndex((block) => !REMARK.test(block)) + 1;
@@ -87,7 +87,10 @@ export function readNoteBlock(block: string): NoteBlock {
   return { kind: 'paragraph', lines };
 }
 
-/** The site that a target leads to as browsers read it, which skip signs and complete addresses; empty for our own. */
+/**
+ * Returns the host to which a target leads, or an empty text for our own. It reads the target like a browser, which
+ * ignores some characters and completes addresses.
+ */
 export function foreignHost(target: string, page: string): string {
   const { protocol, host } = URL.canParse(target, page) ? new URL(target, page) : new URL(page);
   return /^https?:$/.test(protocol) && host !== new URL(page).host ? host : '';

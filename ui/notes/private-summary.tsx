@@ -4,7 +4,7 @@ import { useLocale } from '../locale';
 
 type PrivateSummaryProps = { summary: string | null; busy: boolean; onSend: () => void };
 
-/** Below the quick summary of what was recorded in private. Nothing else ever sends it to Tavlo AI. */
+/** Stands below the quick summary of a private recording. Only this button ever sends such a recording to Tavlo AI. */
 export function PrivateSummary({ summary, busy, onSend }: PrivateSummaryProps) {
   const { t } = useLocale();
   if (!summary || !holdsQuickSummary(summary)) return null;

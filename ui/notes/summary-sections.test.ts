@@ -22,7 +22,7 @@ const written = `We met.
 const titles = (summary: string, isEdited: boolean) =>
   readSections(summary, isEdited).sections.map(({ title, items }) => [title, ...items]);
 
-test('a summary shows what matters most, and one that somebody has changed all that it holds', () => {
+test('shows the most important sections of a summary, or all of them if the user has edited it', () => {
   const matters = [
     ['Summary', 'We ship on Friday.'],
     ['Action items', 'Dana writes.'],
@@ -43,7 +43,7 @@ test('a summary shows what matters most, and one that somebody has changed all t
   expect(readSections(changed, true).intro).toBe('We met.');
 });
 
-test('whoever edits a quick summary finds no remark of Tavlo in it, and all of their own words', () => {
+test("removes Tavlo's remark from a quick summary that is opened for editing, and keeps the user's own words", () => {
   const quick = quickSummary('capture', { transcript: '', segments: [{ text: 'We ship.', startMs: 0 }], meta: {} });
   const remark = '_Work offline is on, and on-device AI is not ready yet._';
   expect(summaryToEdit(`${quick}\n${remark}`)).toMatch(/We ship\.[^_]*follow-ups\.$/);

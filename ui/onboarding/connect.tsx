@@ -5,7 +5,7 @@ import { Button, Icon, type Service, ServiceMark } from '../kit';
 import { useLocale } from '../locale';
 import { useAnswer } from '../use-answer';
 
-/** The names are the services' own. Google alone translates them. */
+/** The names of the services. Only the name of the Google calendar is translated. */
 const CONNECT_PROVIDERS = [
   ['slack', 'Slack'],
   ['google', ''],
@@ -18,7 +18,7 @@ type Provider = (typeof CONNECT_PROVIDERS)[number][0];
 const MARKS: Record<Provider, Service> = { slack: 'slack', google: 'google', outlook: 'microsoft', teams: 'teams' };
 
 const connect = (provider: Provider): Promise<unknown> => {
-  // A restart would take the user back to the first step.
+  // With `true`, Tavlo doesn't restart, which would take the user back to the first step.
   if (provider === 'slack') return bridge().slackConnect('', true);
   if (provider === 'teams') return bridge().teamsConnect();
   return bridge().calendarConnect(provider);
@@ -31,7 +31,7 @@ const isConnected: Record<Provider, () => Promise<boolean>> = {
   teams: async () => (await bridge().teamsStatus()).connected,
 };
 
-/** Calendars and chats that Tavlo can work with, one sign-in at a time. */
+/** Connects calendars and chats to Tavlo, one at a time. */
 export function ConnectRows() {
   const { t } = useLocale();
   const [running, setRunning] = useState<Provider | null>(null);
@@ -74,9 +74,9 @@ export function ConnectRows() {
 type ConnectRowProps = {
   provider: Provider;
   name: string;
-  /** Who is being signed in to. */
+  /** The service to which the user is signing in. */
   running: Provider | null;
-  /** Answers whether it is connected now. */
+  /** Returns whether the service is connected now. */
   onConnect: () => Promise<boolean>;
 };
 

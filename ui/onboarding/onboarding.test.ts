@@ -10,16 +10,16 @@ beforeAll(async () => {
 });
 afterAll(() => pages?.close());
 
-/** The button of one thing that recording needs. Those of the others can still be there, or be gone already. */
+/** Clicks "Allow" in the row of one device. Other rows may still have the same button. */
 const allow = (page: Page, what: string) =>
   page.locator('.permission-row', { hasText: what }).getByRole('button', { name: 'Allow' }).click();
 
-test('the first steps ask for what recording needs, say why a sign-in failed, and come once', async () => {
+test('asks for what recording needs, explains a failed sign-in, and shows the first steps only once', async () => {
   const higherModelOffer = { show: true, bytes: 5e9, downloading: false, progress: 0, error: '' };
   const answers = { microphoneAccess: 'not-determined', calendarStatus: null, higherModelOffer };
   const { page, errors } = await pages.open(answers, { firstSteps: true });
   await page.getByRole('button', { name: 'Show me' }).dblclick({ delay: 80 });
-  // The second click has hit the next step, and selects no word there.
+  // The second click hits the next step, and must not select a word there.
   expect(await page.evaluate(() => String(getSelection()))).toBe('');
   const goOn = page.getByRole('button', { name: 'Continue' });
   expect(await goOn.isDisabled()).toBe(true);
@@ -33,7 +33,7 @@ test('the first steps ask for what recording needs, say why a sign-in failed, an
   await page.getByRole('button', { name: 'Back' }).click();
   await goOn.click();
 
-  // Nobody hears when the user closes the page of the provider.
+  // Tavlo doesn't learn that the user has closed the provider's page, so they have to press "Cancel".
   await page.evaluate(() => {
     standIn.answers.slackConnect = () =>
       new Promise((_, reject) => {
@@ -45,7 +45,7 @@ test('the first steps ask for what recording needs, say why a sign-in failed, an
   await page.getByRole('button', { name: 'Cancel' }).click();
   await page.getByRole('button', { name: 'Connect' }).nth(1).click();
   await page.getByText('Google did not answer.').waitFor();
-  // Nobody wants 5 GB for better summaries before there is one.
+  // The offer to download 5 GB for better summaries has to wait until the first steps are over.
   const offer = page.getByText('This computer can run');
   expect(await offer.count()).toBe(0);
   await page.getByRole('button', { name: 'Skip for now' }).click();
@@ -55,7 +55,7 @@ test('the first steps ask for what recording needs, say why a sign-in failed, an
   expect(errors).toEqual([]);
 });
 
-test('a service that is connected stays so, whatever it is late to answer', async () => {
+test('keeps a service connected if an older status arrives late', async () => {
   const { page, errors } = await pages.open({ microphoneAccess: 'granted', slackConnect: true }, { firstSteps: true });
   await page.evaluate(() => {
     standIn.answers.slackStatus = () =>
@@ -71,7 +71,7 @@ test('a service that is connected stays so, whatever it is late to answer', asyn
   expect(errors).toEqual([]);
 });
 
-test('a computer without microphone and camera says so, and records all the same', async () => {
+test('says that a computer has no microphone or camera, and lets the user continue', async () => {
   const noDevices = () =>
     Object.assign(navigator.mediaDevices, {
       enumerateDevices: async () => [],
@@ -91,8 +91,8 @@ test('a computer without microphone and camera says so, and records all the same
 
 test.each([
   ['never opens', 'new Promise(() => {})'],
-  ['another program holds', `Promise.reject(new DOMException('Could not start audio source', 'NotReadableError'))`],
-])('a microphone that %s keeps nobody from going on', async (_, opening) => {
+  ['another program is using', `Promise.reject(new DOMException('Could not start audio source', 'NotReadableError'))`],
+])('lets the user continue with a microphone that %s', async (_, opening) => {
   const { page } = await pages.open(
     { microphoneAccess: 'unknown' },
     {
@@ -110,7 +110,7 @@ test.each([
   expect(await page.getByRole('button', { name: 'Continue' }).isEnabled()).toBe(true);
 });
 
-test('the tour can be left on its last page as well, by a link and by Escape', async () => {
+test('closes the tour on its last page as well, with a link or with Escape', async () => {
   for (const leave of ['Skip for now', 'Escape']) {
     const { page } = await pages.open({ microphoneAccess: 'granted' }, { firstSteps: true });
     await page.getByRole('button', { name: 'Show me' }).click();
@@ -124,7 +124,7 @@ test('the tour can be left on its last page as well, by a link and by Escape', a
   }
 });
 
-test('no question about a meeting comes between the first steps, and a recording made with a key ends them', async () => {
+test('holds back questions about meetings during the first steps, which end when a recording begins', async () => {
   const { page, push, requests } = await pages.open({}, { firstSteps: true });
   const [recording] = await page.evaluate(() => (standIn.answers.listRecordings as () => Promise<object[]>)());
   const welcome = page.getByRole('button', { name: 'Show me' });

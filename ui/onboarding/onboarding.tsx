@@ -13,18 +13,18 @@ type Step = (typeof ONBOARDING_STEPS)[number];
 
 type Spot = { highlight: TourSpot; page: 'library' | 'meetings'; title: TextKey; body: TextKey };
 
-/** What the tour points at, one after the other. */
+/** What the tour points at, in this order. */
 const TOUR_SPOTS: readonly Spot[] = [
   { highlight: 'captures', page: 'library', title: 'onboardTourCapturesTitle', body: 'onboardTourCapturesBody' },
   { highlight: 'meetings', page: 'meetings', title: 'onboardTourMeetingsTitle', body: 'onboardTourMeetingsBody' },
   { highlight: 'record', page: 'library', title: 'onboardTourCaptureTitle', body: 'onboardTourCaptureBody' },
 ];
 
-/** The first steps of an account on this computer; they end with its first capture. */
+/** The first steps of an account on this computer. They end with its first recording. */
 export function OnboardingFlow({ guidingCapture, onDone, onGuide }: ScreenProps['onboarding']) {
   const [step, setStep] = useState<Step>('welcome');
   const [spot, setSpot] = useState(0);
-  // Some systems don't tell what the user has allowed: their answers must outlive the step.
+  // Some systems don't report what the user has allowed, so the user's answers must outlive the step.
   const permissions = usePermissions(step === 'permissions');
 
   const guideTo = (place: number) => {
@@ -71,7 +71,7 @@ function StepLine({ step, children }: { step: Step; children?: ReactNode }) {
 
 type CardProps = { step: Step; title: TextKey; besideStep?: ReactNode; mark?: ReactNode; children: ReactNode };
 
-/** One card over the whole window. Nothing is lost by not closing it: Escape and a click beside it do nothing. */
+/** A card over the whole window. Escape and a click outside don't close it. */
 function Card({ step, title, besideStep, mark, children }: CardProps) {
   const { t } = useLocale();
   const titleId = useId();
@@ -110,7 +110,7 @@ function AllowRecording({ permissions, onBack, onContinue }: AllowRecordingProps
     <Card step="permissions" title="onboardPermissionsTitle">
       <p className="quiet">{t('onboardPermissionsBodyDesktop')}</p>
       <PermissionRows permissions={permissions} />
-      {/* It keeps its place, or the buttons would move away from under the pointer. */}
+      {/* Keeps its space while it is hidden, so that the buttons don't move away from the pointer. */}
       <p className="quiet" style={{ visibility: permissions.ready ? 'hidden' : undefined }}>
         {t('onboardPermissionsLaterDesktop')}
       </p>
@@ -142,7 +142,7 @@ function ConnectTools({ onBack, onContinue, onSkip }: StepProps & { onSkip: () =
 function Ways({ onBack, onContinue, disabled }: { onBack: () => void; onContinue?: () => void; disabled?: boolean }) {
   const { t } = useLocale();
   const next = useRef<HTMLButtonElement>(null);
-  // Enter goes on, also where that is possible only after a moment.
+  // Lets the user continue with Enter, even if the button is only enabled after a moment.
   useEffect(() => {
     if (!disabled) next.current?.focus();
   }, [disabled]);
@@ -164,12 +164,12 @@ function Ways({ onBack, onContinue, disabled }: { onBack: () => void; onContinue
 
 type CoachProps = { spot: Spot; onSkip: () => void; onBack: () => void; onContinue?: () => void };
 
-/** Stands by the window, which has dimmed but for what the words are about. */
+/** A card next to the part of the window that it explains. The rest of the window is dimmed. */
 function Coach({ spot, onSkip, onBack, onContinue }: CoachProps) {
   const { t } = useLocale();
   const titleId = useId();
   const box = useRef<HTMLDivElement>(null);
-  // The keyboard goes on from here, and what has just appeared is read out. "Continue" has the focus already.
+  // Moves the focus here, so that keys work and screen readers read the new text. "Continue" may already have it.
   useEffect(() => {
     if (!box.current?.contains(document.activeElement)) box.current?.focus();
   }, []);
@@ -192,7 +192,7 @@ function Coach({ spot, onSkip, onBack, onContinue }: CoachProps) {
   );
 }
 
-/** Below the dialog in which the first capture is set up. */
+/** A note below the dialog in which the user sets up the first recording. */
 function CaptureNote() {
   const { t } = useLocale();
   return (

@@ -9,10 +9,13 @@ import { useLocale } from '../locale';
 import { devicesHere, isLive, stopTracks } from '../recorder/media-tracks';
 import { useAnswer } from '../use-answer';
 
-/** `missing`: there is no such device. `unusable`: nobody forbids it, but it doesn't open, as while others hold it. */
+/**
+ * `missing`: there is no such device. `unusable`: access is allowed, but the device doesn't open, for example because
+ * another program is using it.
+ */
 type PermissionState = 'idle' | 'asking' | 'granted' | 'denied' | 'missing' | 'unusable';
 
-/** What the system says, as the first steps see it. Everything but a clear answer still has to be asked. */
+/** Converts the system's answer. Unless it is a clear yes or no, the user still has to be asked. */
 const permissionState = (access: MediaAccess | null | undefined): PermissionState => {
   if (access === 'granted') return 'granted';
   return access === 'denied' || access === 'restricted' ? 'denied' : 'idle';
@@ -20,7 +23,7 @@ const permissionState = (access: MediaAccess | null | undefined): PermissionStat
 
 const FAILURES: Record<string, PermissionState> = { NotAllowedError: 'denied', NotFoundError: 'missing' };
 
-/** Opens the device for a moment, as nothing else makes the system ask the user. */
+/** Opens the device for a moment, because only that makes the system ask the user. */
 async function requestDevicePermission(kind: 'audio' | 'video'): Promise<PermissionState> {
   try {
     const stream = await navigator.mediaDevices.getUserMedia({ [kind]: true });
@@ -32,17 +35,20 @@ async function requestDevicePermission(kind: 'audio' | 'video'): Promise<Permiss
   }
 }
 
-/** A computer without a microphone must not be held up by one. */
+/** Whether there is a microphone. If there is none, the user must be able to continue. */
 async function hasMicrophone() {
   return (await devicesHere()).some(({ kind }) => kind === 'audioinput');
 }
 
-/** It is looked at when its step opens, and again when a user who had refused it comes back from the system's settings. */
+/**
+ * Reads the permission when its step opens. After a refusal, reads it again when the user returns to the window,
+ * because they may have changed the system's settings.
+ */
 function usePermission(stepOpen: boolean, look: (now: PermissionState) => Promise<PermissionState>) {
   const latest = useRef<PermissionState>('idle');
   const learn = async () => {
     const told = stepOpen ? await look(latest.current) : 'idle';
-    // Some systems don't tell. What the user's own try has shown goes on counting.
+    // Some systems don't report permissions. The result of the user's own attempt then stays valid.
     return told === 'idle' ? latest.current : told;
   };
   const [state, setState, lookAgain] = useAnswer<PermissionState>('idle', learn, [stepOpen]);
@@ -59,7 +65,7 @@ function usePermission(stepOpen: boolean, look: (now: PermissionState) => Promis
     setState('asking');
     const asked = answer.catch(() => 'denied' as const);
     setState((await withTimeout(asked, DEFAULT_WAIT_MS)) ?? 'unusable');
-    // The system may have asked the user, who took their time.
+    // The system may have asked the user, who only answered after the time limit.
     setState(await asked);
   };
   return [state, ask] as const;
@@ -67,13 +73,13 @@ function usePermission(stepOpen: boolean, look: (now: PermissionState) => Promis
 
 const screenPermission = async () => permissionState((await bridge().getSources()).screenAccess);
 
-/** What may be recorded. */
+/** The permissions that recording needs, and functions that ask for them. */
 export function usePermissions(stepOpen: boolean) {
   const [screen, askScreen] = usePermission(stepOpen, screenPermission);
   const [camera, askCamera] = usePermission(stepOpen, async () => permissionState(await bridge().cameraAccess()));
   const [microphone, askMicrophone] = usePermission(stepOpen, async (now) => {
     if (await hasMicrophone()) return permissionState(await bridge().microphoneAccess());
-    // A sound server that hangs has no devices either.
+    // A sound server that hangs lists no devices either. So a known result stays valid.
     return now === 'idle' ? 'missing' : now;
   });
   return {
@@ -85,7 +91,7 @@ export function usePermissions(stepOpen: boolean) {
   };
 }
 
-/** macOS asks only once; afterwards its settings have the answer. */
+/** macOS only asks once. After a refusal, the button opens the system's settings instead. */
 function inSettings(state: PermissionState, openSettings: () => Promise<unknown>, ask: () => void) {
   if (bridge().platform !== 'darwin' || state !== 'denied') return ask;
   return () => void openSettings().catch(() => {});
@@ -140,11 +146,11 @@ type PermissionRowProps = {
   badge: string;
   needed?: boolean;
   state: PermissionState;
-  /** What is said where there is no such device. */
+  /** Shown if there is no such device. */
   missing?: string;
-  /** And where there is one that doesn't open. */
+  /** Shown if the device doesn't open. */
   unusable?: string;
-  /** What the button says after a refusal. */
+  /** The text of the button after a refusal. */
   deniedLabel?: string;
   onAllow: () => void;
 };

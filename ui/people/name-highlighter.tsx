@@ -1,6 +1,6 @@
 import { segmentParticipantNames } from './participant-names';
 
-/** A text with the people in it marked. */
+/** Shows a text and marks the names of people in it. */
 export function NameHighlighter({ text, names }: { text: string; names: readonly string[] }) {
   if (!names.length) return text;
   return segmentParticipantNames(text, names).map(({ kind, value }, i) =>

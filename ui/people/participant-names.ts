@@ -4,7 +4,7 @@ type NameSegment = { kind: 'text' | 'name'; value: string };
 
 export const firstWord = (name: string) => name.split(' ', 1)[0] ?? '';
 
-/** The names to look for in a text, longest first; also a first name alone as long as only one person has it. */
+/** Returns the names to look for in a text, longest first. They include first names that only one person has. */
 export function highlightableNames(names: readonly string[]): string[] {
   const whole = withoutRepeats(names.map((name) => name.replace(/\s+/g, ' ').trim()).filter((name) => name.length > 1));
   const bearers = new Map<string, number>();
@@ -17,7 +17,10 @@ export function highlightableNames(names: readonly string[]): string[] {
 
 type NameSearch = { written: Map<string, string>; pattern: RegExp };
 
-/** A transcript has thousands of lines and a workspace thousands of people: a list is made ready once, not for each line. */
+/**
+ * The searches that are ready to use. A transcript has thousands of lines and a workspace thousands of people, so each
+ * list of names is only prepared once.
+ */
 const searches = new WeakMap<readonly string[], NameSearch>();
 
 function searchFor(names: readonly string[]): NameSearch {
@@ -33,7 +36,7 @@ function searchFor(names: readonly string[]): NameSearch {
   return search;
 }
 
-/** Cuts a text into names and what stands between them. A name inside a longer word is none. */
+/** Splits a text into names and the text between them. A name inside a longer word doesn't count. */
 export function segmentParticipantNames(text: string, names: readonly string[]): NameSegment[] {
   const { written, pattern } = searchFor(names);
   const segments: NameSegment[] = [];

@@ -4,14 +4,14 @@ import { bridge } from '../bridge';
 import { httpsUrlOrEmpty } from '../links';
 import { selfDisplayName } from './person-names';
 
-/** One person may be listed several times, under different names. */
+/** A name and the picture of a person. The same person may have several entries, with different names. */
 export type PeopleDirectoryEntry = { email: string; name: string; avatar: string };
 
 type Contact = { email: string; realName: string; displayName: string; avatar: string };
 
 const MOST_LOOKUPS = 4;
 
-/** Screens are built afresh at every visit; they must not ask for every attendee each time. */
+/** Slack's answers for this connection. Screens are created at every visit, and must not ask for everybody again. */
 const slackAnswers = { of: '', byName: new Map<string, Contact[]>() };
 
 async function slackPeople(names: readonly string[], userId: string): Promise<PeopleDirectoryEntry[]> {
@@ -31,7 +31,7 @@ async function slackPeople(names: readonly string[], userId: string): Promise<Pe
         byName.set(name, found);
         contacts.push(...found);
       } catch {
-        // Without this person's picture; the next visit asks again.
+        // This person has no picture for now. The next visit asks again.
       }
     }
   };
@@ -44,7 +44,7 @@ async function slackPeople(names: readonly string[], userId: string): Promise<Pe
     );
 }
 
-/** Who the named people are, as far as the account, its workspace and Slack know them. */
+/** Returns what the account, its workspace and Slack know of the named people. */
 export async function loadPeopleDirectory(
   names: readonly string[],
   account: AccountStatus | null,
@@ -76,12 +76,12 @@ const key = (text: string | null | undefined) => text?.trim().toLowerCase() ?? '
 
 type Pictures = { byAddress: Map<string, string>; byName: Map<string, string> };
 
-/** An agenda shows thousands of people: a directory is read once, not for each of them. */
+/** The pictures in each directory. An agenda shows thousands of people, so a directory is only read once. */
 const picturesOf = new WeakMap<readonly PeopleDirectoryEntry[], Pictures>();
 
 function readPictures(directory: readonly PeopleDirectoryEntry[]): Pictures {
   const pictures: Pictures = { byAddress: new Map(), byName: new Map() };
-  // Backwards, so that the first of several entries for a person stays.
+  // Goes backwards, so that the first of several entries for a person wins.
   for (const { email, name, avatar } of directory.toReversed()) {
     const picture = httpsUrlOrEmpty(avatar);
     if (!picture) continue;
@@ -92,7 +92,7 @@ function readPictures(directory: readonly PeopleDirectoryEntry[]): Pictures {
   return pictures;
 }
 
-/** The picture of a person known by name or by address, or empty. */
+/** Returns the picture of the person with this name or address, or an empty text. */
 export function lookupAvatar(name: string, directory: readonly PeopleDirectoryEntry[]) {
   const wanted = key(name);
   if (!wanted) return '';
@@ -100,7 +100,7 @@ export function lookupAvatar(name: string, directory: readonly PeopleDirectoryEn
   return (wanted.includes('@') ? byAddress : byName).get(wanted) ?? '';
 }
 
-/** One or two letters that stand for a person without a picture. */
+/** Returns one or two letters that stand for a person without a picture. */
 export function initialsFor(name: string) {
   const words = (name.split('@')[0] ?? '').split(/[.\s_-]+/).filter(Boolean);
   const [first, second] = words.map((word) => Array.from(word));
@@ -108,6 +108,6 @@ export function initialsFor(name: string) {
   return (second ? `${first[0]}${second[0]}` : first.slice(0, 2).join('')).toUpperCase();
 }
 
-/** Every name once, as it was met first. */
+/** Merges lists of names. Each name appears once, in its first spelling. */
 export const mergeNameLists = (...lists: (readonly string[] | undefined)[]) =>
   withoutRepeats(lists.flatMap((list = []) => list.map((name) => name.trim()).filter(Boolean)));

@@ -6,7 +6,7 @@ import { initialsFor, lookupAvatar, type PeopleDirectoryEntry } from './people-d
 type PersonAvatarProps = {
   name: string;
   directory?: readonly PeopleDirectoryEntry[];
-  /** A known picture, in place of looking the person up. */
+  /** The person's picture, if it is known. Otherwise the directory is searched. */
   image?: string;
   className?: string;
 };

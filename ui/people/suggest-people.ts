@@ -6,17 +6,17 @@ type Person = { name: string; email: string };
 
 const MOST_SUGGESTIONS = 6;
 
-/** The fullest name that a colleague's profile and address give. */
+/** Returns the most complete name in a colleague's profile and address. */
 export const personDisplayName = ({ name, email }: Person) => resolveMemberDisplayName(name, email);
 
-/** A lone first name needs the address to tell who it is. */
+/** Returns the text of a suggestion. After a first name alone, it includes the address to tell who it is. */
 export function personOptionLabel(person: Person) {
   const name = personDisplayName(person);
   const tells = name.includes(' ') || nameKey(name) === nameKey(person.email);
   return tells || !person.email ? name : `${name} · ${person.email}`;
 }
 
-/** The first people whose name, a word of it, or address fits what has been typed. */
+/** Returns the first people whose name, a word in it, or address matches the typed text. */
 export function suggestPeople<Known extends Person>(
   people: readonly Known[],
   typed: string,
@@ -34,7 +34,7 @@ export function suggestPeople<Known extends Person>(
   return people.filter(fits).slice(0, MOST_SUGGESTIONS);
 }
 
-/** Whom a voice may belong to: those who were there, then the other colleagues. */
+/** Returns the people to whom a voice may belong: first the participants, then the other colleagues. */
 export function peopleForVoice<Known extends Person>(present: readonly string[], colleagues: readonly Known[]) {
   const keyOf = (person: Person) => nameKey(personDisplayName(person));
   const known = new Map(colleagues.map((person) => [keyOf(person), person]));

@@ -2,5 +2,5 @@ import { bridge } from '../bridge';
 import { useAnswer } from '../use-answer';
 import { selfDisplayName } from './person-names';
 
-/** What the user is called; empty as long as nobody knows. */
+/** Returns the user's name. It is empty until it is known. */
 export const useSelfName = () => useAnswer('', async () => selfDisplayName(await bridge().accountStatus()))[0];

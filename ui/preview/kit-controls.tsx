@@ -16,7 +16,7 @@ import {
 import { LanguageSelect, useLocale } from '../locale';
 import { nothing, SampleLevels, Swatches, TOOLS, Toggle } from './samples';
 
-// --- In the main window ---------------------------------------------------------------------------------------------------
+// --- In the main window ----------------------------------------------------------------------------------------------
 
 export function Controls() {
   const { t } = useLocale();

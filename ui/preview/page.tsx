@@ -16,15 +16,17 @@ import { transcribeRecordings } from './stand-in-transcripts';
 import { Widgets } from './widgets';
 
 /**
- * The main window without the program behind it, for people and tests: on the development server, with
- * `?theme=dark&lang=ar&first-steps` as wanted. Its library holds samples: `&recordings=10000`, `&meetings=2000`,
- * `&windows=60` to choose from before a recording, and `&paragraphs=3000` in their transcripts.
+ * Shows the main window without the program behind it, for developers and tests. It runs on the development server, for
+ * example with `?theme=dark&lang=ar&first-steps`. Its library contains samples: `&recordings=10000` and
+ * `&meetings=2000` set their number, `&windows=60` the number of windows to record, and `&paragraphs=3000` the length
+ * of the transcripts.
  *
- * Its main process is `standIn` at the console: set `standIn.answers.accountStatus`, call
- * `standIn.push('onRecordingLive', true, { meeting: true })`, read `standIn.requests`.
+ * `standIn` is the simulated main process. In the console, set `standIn.answers.accountStatus`, call
+ * `standIn.push('onRecordingLive', true, { meeting: true })`, or read `standIn.requests`.
  *
- * `?show=controls` and `?show=recorder` have every control of the kit, `?show=widgets` the players and tags that several
- * screens share; `&media=` names the folder of their files. `?show=overlay` is what lies over the screen in a recording.
+ * `?show=controls` and `?show=recorder` show every control of the kit. `?show=widgets` shows the players and tags that
+ * several screens share, with the files in the folder `&media=`. `?show=overlay` shows what is on the screen during a
+ * recording.
  */
 const query = new URLSearchParams(window.location.search);
 const sampleCount = (name: string, usual: number) => Number(query.get(name) ?? usual);

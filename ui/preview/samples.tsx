@@ -1,6 +1,6 @@
 import { Button, ChoiceRow, type IconName, swatch, ToggleState } from '../kit';
 
-/** Stand-ins for what the user would have recorded. */
+/** The recordings that the preview shows. */
 export const SAMPLES = [
   {
     title: 'Onboarding walkthrough',
@@ -38,7 +38,7 @@ export const SAMPLES = [
   },
 ];
 
-/** A drawn screen: a window with a side bar, some lines and a chart. */
+/** Draws a sample screenshot: a window with a side bar, some lines and a chart. */
 export function samplePicture([light, strong]: string[], width = 640, height = 360) {
   const bars = [40, 72, 54, 96, 78, 118, 104]
     .map((bar, i) => `<rect x="${292 + i * 36}" y="${268 - bar}" width="22" height="${bar}" rx="5" fill="${strong}"/>`)

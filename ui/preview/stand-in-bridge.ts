@@ -46,9 +46,9 @@ const ANSWERS: Answers = {
 };
 
 /**
- * Plays the main process for a page outside the program: answers requests from a table, remembers them, and pushes
- * what a test or a person at the console asks for. A function in the table gets the arguments; what the table lacks
- * fails.
+ * Simulates the main process for a page outside the program. It answers requests from a table, remembers them, and
+ * pushes what a test or a developer at the console asks for. A function in the table gets the arguments. Requests that
+ * are not in the table fail.
  */
 export function standInBridge() {
   const answers = { ...ANSWERS };

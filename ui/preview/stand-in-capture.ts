@@ -21,7 +21,7 @@ const window = (i: number): CaptureSourceView => ({
   thumbnail: i % 9 === 7 ? '' : picture(i),
 });
 
-/** Gives the stand-in for the main process two screens and some windows, and a recorder that starts at once. */
+/** Adds two screens, some windows and a recorder that starts at once to the simulated main process. */
 export function offerCaptures({ answers, push }: ReturnType<typeof standInBridge>, windows: number) {
   Object.assign(answers, {
     getSources: {

@@ -8,7 +8,7 @@ const HOUR_MS = 3_600_000;
 const NEWEST = Date.parse('2026-03-12T09:15:00Z');
 const PERSON = { name: 'Tomasz Zieliński', email: 'tomasz@northwind.example', via: 'slack', sharedAt: '', url: '' };
 
-/** The samples over and over, each with a number once there are more of them. */
+/** Returns a sample recording. When the samples are used up, they repeat with a number in their title. */
 function sampleRecording(i: number): RecordingView {
   const { title, tags, shared = 0, online } = SAMPLES[i % SAMPLES.length] as (typeof SAMPLES)[number];
   const round = Math.floor(i / SAMPLES.length);
@@ -42,7 +42,7 @@ function sampleRecording(i: number): RecordingView {
   };
 }
 
-/** Gives the stand-in for the main process a library that can be listed, renamed and emptied. */
+/** Adds a library that can be listed, renamed and emptied to the simulated main process. */
 export function fillLibrary({ answers }: ReturnType<typeof standInBridge>, count: number) {
   let recordings = Array.from({ length: count }, (_, i) => sampleRecording(i));
   Object.assign(answers, {

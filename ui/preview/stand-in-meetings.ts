@@ -35,7 +35,9 @@ const NOTES = `## Your notes during the call
 Ask about the **second test print**.
 `;
 
-/** The first is being finished, the second went wrong, the others are there. */
+/**
+ * Returns a sample meeting. The first one is being processed, the second one has failed, and the others are complete.
+ */
 function sampleMeeting(i: number, now: number): MeetingView {
   const start = now - (i + 1) * 5 * HOUR_MS;
   const at = (ms: number) => new Date(ms).toISOString();
@@ -95,7 +97,7 @@ function sampleEvents(now: number): CalendarEvent[] {
   ];
 }
 
-/** Gives the stand-in for the main process meetings that can be read and changed, and a calendar. */
+/** Adds a calendar, and meetings that can be read and changed, to the simulated main process. */
 export function holdMeetings({ answers }: ReturnType<typeof standInBridge>, count: number) {
   const now = Date.now();
   let meetings = Array.from({ length: count }, (_, i) => sampleMeeting(i, now));

@@ -5,7 +5,7 @@ import type { standInBridge } from './stand-in-bridge';
 const GIB = 1024 ** 3;
 const STEP_MS = 80;
 
-/** Lets the stand-in for the main process have AI: models that arrive in eight seconds, and a hosted service. */
+/** Adds AI to the simulated main process: models that download in eight seconds, and a hosted service. */
 export function downloadModels({ answers, push }: ReturnType<typeof standInBridge>) {
   const onDevice: OnDeviceStatus = {
     models: [
@@ -37,7 +37,7 @@ export function downloadModels({ answers, push }: ReturnType<typeof standInBridg
     offline: '',
   };
 
-  /** Goes on until it has arrived or somebody ends it. */
+  /** Simulates a download until it is complete or cancelled. */
   function run(work: OnDeviceStatus | SearchModelStatus, tell: () => void, arrive: () => void) {
     Object.assign(work, { downloading: true, progress: 0, error: '' });
     const timer = setInterval(() => {

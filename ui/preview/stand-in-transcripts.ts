@@ -12,7 +12,7 @@ const SAID = [
   'Then we decide on Thursday. If they all have the large screens, it can wait for the next release, and we spend the time on the invoices.',
 ];
 
-/** A talk of so many paragraphs, a few seconds each. */
+/** Returns a conversation with this many paragraphs of a few seconds each. */
 function sampleTranscript(paragraphs: number) {
   let seconds = 1;
   return Array.from({ length: paragraphs }, (_, i) => {
@@ -23,7 +23,7 @@ function sampleTranscript(paragraphs: number) {
   }).join('\n\n');
 }
 
-/** Gives the stand-in for the main process transcripts, and lets it write one down in a few seconds. */
+/** Adds transcripts to the simulated main process, and a transcription that takes a few seconds. */
 export function transcribeRecordings({ answers, push }: ReturnType<typeof standInBridge>, paragraphs: number) {
   const texts = new Map<string, string>();
   const viewOf = (id: string) =>

@@ -6,7 +6,7 @@ import { NameHighlighter } from '../people/name-highlighter';
 import { SearchModelCard } from '../settings/models';
 import { TagChips, TagModal, TagSuggestions } from '../tags/tags';
 
-/** The parts that the editor, the list and the meeting page have in common, and the card that waits for meetings. */
+/** Shows the parts that the editor, the list and the meeting page share, and the card of the search model. */
 export function Widgets({ mediaFolder }: { mediaFolder: string }) {
   const [tags, setTags] = useState(['Design', 'Onboarding']);
   const [picking, setPicking] = useState(false);

@@ -13,7 +13,7 @@ import { createStartSteps } from './start-steps';
 
 const FRAMES_PER_SECOND = 15;
 
-/** Records sound for an assistant, with screenshots in the place of a film. */
+/** Records sound for an AI assistant, with screenshots instead of a video. */
 export const createAiCapture: CreateCapture = (host, config): Capture => {
   const { murri, log } = host;
   const { quality } = config;

@@ -1,12 +1,12 @@
 import { isLive } from './media-tracks';
 
-/** Small parts of a capture's audio graph. */
+/** Functions for the audio graph of a capture. */
 
 type Disconnect = () => void;
 
 /**
- * Hands over the raw samples of one source or several, block by block, without making a sound. A node runs only while it
- * leads somewhere, hence the way through a gain of nothing into the speakers.
+ * Passes the raw samples of one or more sources to `onBlock`, block by block, without playing them. An audio node runs
+ * only while it is connected to an output, so the samples are also sent to the speakers at zero volume.
  */
 export function tapSamples(
   context: BaseAudioContext,
@@ -35,13 +35,13 @@ export function tapSamples(
       try {
         from.disconnect(to);
       } catch {
-        // Not connected any more.
+        // No longer connected.
       }
     }
   };
 }
 
-/** The loudness of a block: 0 is silence, 1 as loud as can be. */
+/** Returns the loudness of a block, from 0 (silence) to 1 (the maximum). */
 export function computeRms(samples: ArrayLike<number>): number {
   if (samples.length === 0) return 0;
   let sum = 0;
@@ -65,7 +65,7 @@ export function connectSystemAudio(
         try {
           source.disconnect();
         } catch {
-          // Its graph is gone.
+          // The audio graph is already closed.
         }
       },
     };
@@ -74,7 +74,10 @@ export function connectSystemAudio(
   }
 }
 
-/** Another program that takes the sound device over, or a sleep, leaves an audio graph standing still. */
+/**
+ * Resumes an audio graph that has stopped, for example after another program took over the sound device or the computer
+ * slept.
+ */
 export function keepAudioContextRunning(context: AudioContext, mayResume: () => boolean): Disconnect {
   const changed = () => {
     const state: string = context.state;

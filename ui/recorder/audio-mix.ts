@@ -1,18 +1,18 @@
 import { connectSystemAudio } from './audio-graph';
 import { createMicFeed, type MicFeedOptions } from './mic-feed';
 
-/** Where a capture is heard. What the speakers play goes into the mix by way of a node of its own. */
+/** The audio graph of a capture. System sound goes through `speakers`, a node of its own, into the mix. */
 export type AudioGraph = { context: AudioContext; mix: AudioNode; speakers: AudioNode };
 
 type AudioMixOptions = {
-  /** Called once there is something to be heard. */
+  /** Called as soon as there is sound to connect. */
   graph: () => AudioGraph;
   microphone: Omit<MicFeedOptions, 'graph' | 'stream'> & { stream: MediaStream | null };
 };
 
 export type AudioMix = ReturnType<typeof createAudioMix>;
 
-/** Everything that a capture hears, for the level bars. */
+/** Mixes the microphone and the system sound of a capture, to show their level. */
 export function createAudioMix({ graph, microphone: { stream, ...microphone } }: AudioMixOptions) {
   const microphoneFeed = stream && createMicFeed({ graph, stream, ...microphone });
   let dropSystemSound = () => {};

@@ -3,7 +3,7 @@ import { isLive, stopTracks } from './media-tracks';
 const PICTURE_WAIT_MS = 4000;
 const LONGEST_BETWEEN_LOOKS_MS = 250;
 
-/** The next displayed frame, or a moment later: a window that nobody sees may get none. */
+/** Resolves with the next displayed frame, or after a moment, because a hidden window may not display any. */
 function nextFrame(): Promise<void> {
   return new Promise((resolve) => {
     const timer = setTimeout(done, LONGEST_BETWEEN_LOOKS_MS);
@@ -16,7 +16,7 @@ function nextFrame(): Promise<void> {
   });
 }
 
-/** Opens a camera and waits until it delivers a picture; none when it cannot be had. */
+/** Opens a camera and waits until it delivers a picture. Returns null if it can't be opened. */
 export async function openCameraPreview(deviceId = ''): Promise<MediaStream | null> {
   const video = deviceId ? { deviceId: { exact: deviceId } } : true;
   const stream = await navigator.mediaDevices.getUserMedia({ video }).catch(() => null);

@@ -3,22 +3,28 @@ import type { CaptureHost } from './capture';
 import { createHoldings } from './media-tracks';
 import { createStartSteps } from './start-steps';
 
-/** A slow computer takes seconds for a picture. One that hangs must not keep the recording from the library. */
+/**
+ * How long saving waits for pending writes. A slow computer takes seconds for a screenshot, but one that never finishes
+ * must not keep the recording from being saved.
+ */
 const WRITES_LIMIT_MS = 10_000;
 
 const NOTE_JPEG_QUALITY = 0.82;
 
-/** Thrown inside the start when somebody has stopped the capture meanwhile; nobody outside hears of it. */
+/** Thrown inside a start when the capture has been stopped meanwhile. Callers never see it. */
 const STOPPED = Symbol('stopped');
 
 export type CaptureAttempt = ReturnType<typeof createCaptureAttempt>;
 
-/** One attempt at a recording: the devices that it lets go of at its end, and its session in the main process. */
+/**
+ * One attempt at a recording. It keeps track of the opened devices, to release them at the end, and of the session in
+ * the main process.
+ */
 export function createCaptureAttempt({ murri, clock, log }: Pick<CaptureHost, 'murri' | 'clock' | 'log'>) {
   const holdings = createHoldings();
   const writes = new Set<Promise<unknown>>();
   let isStopping = false;
-  /** Until then there is nothing to be saved: a stop drops the session. */
+  /** While this is false there is nothing to save, so a stop discards the session. */
   let hasBegun = false;
   let sessionId = '';
 
@@ -50,7 +56,10 @@ export function createCaptureAttempt({ murri, clock, log }: Pick<CaptureHost, 'm
     void write.then(() => writes.delete(write));
   }
 
-  /** What is asked for while the capture runs is in the recording, however soon it is stopped. */
+  /**
+   * Runs work that belongs to the recording, such as a screenshot. Saving waits for it, even if the user stops right
+   * away.
+   */
   async function whileRunning<Result>(work: (sessionId: string) => Promise<Result>): Promise<Result | undefined> {
     if (!hasBegun || isStopping) return undefined;
     const asked = work(sessionId);
@@ -64,9 +73,12 @@ export function createCaptureAttempt({ murri, clock, log }: Pick<CaptureHost, 'm
     stop() {
       isStopping = true;
     },
-    /** To call after each wait of the start. */
+    /** Throws if the capture has been stopped. Call it after each `await` of a start. */
     goOn,
-    /** The two steps of a start. Both fail with a sentence for the user, and end quietly after a stop. */
+    /**
+     * The two steps of a start. Both reject with a message for the user, but resolve if the capture was stopped
+     * meanwhile.
+     */
     steps(openAll: () => Promise<void>, begin: () => Promise<void>) {
       let preparing: Promise<void> | undefined;
       const prepare = () => {
@@ -83,14 +95,14 @@ export function createCaptureAttempt({ murri, clock, log }: Pick<CaptureHost, 'm
       };
     },
 
-    /** Waits for the session that is to take the media. */
+    /** Waits until the main process has opened the session that receives the recording. */
     async openSession(name: string, opening: Promise<{ id: string }>) {
       try {
         const { id } = await createStartSteps(log).local(name, opening);
         goOn();
         sessionId = id;
       } catch (error) {
-        // The session is open, or opens after all, and nobody would use it.
+        // Cancels the session, because nothing will use it. It may be open already, or only open later.
         void opening.then(
           ({ id }) => cancelSession(id),
           () => {},
@@ -110,7 +122,10 @@ export function createCaptureAttempt({ murri, clock, log }: Pick<CaptureHost, 'm
       wait(murri.appendChunk(sessionId, piece));
     },
     whileRunning,
-    /** Puts a picture of this moment into the notes. Where there is none, it can be taken from the screen. */
+    /**
+     * Adds a picture of this moment to the notes. With `orScreen`, the main process takes a screenshot if there is no
+     * picture.
+     */
     noteSnapshot: (
       picture: (quality: number) => Promise<Uint8Array | null> | null | undefined,
       { orScreen = false } = {},
@@ -120,7 +135,7 @@ export function createCaptureAttempt({ murri, clock, log }: Pick<CaptureHost, 'm
         const jpeg = (await picture(NOTE_JPEG_QUALITY)) ?? undefined;
         if (jpeg || orScreen) await murri.appendNoteSnapshot({ id, elapsedMs, jpeg });
       }),
-    /** Waits for all that must have arrived before the capture is saved. */
+    /** Waits until everything that belongs to the recording has arrived in the main process. */
     async drain() {
       if (writes.size > 0) await withTimeout(Promise.all(writes), WRITES_LIMIT_MS);
     },

@@ -3,35 +3,41 @@ import { createHearing } from './hearing';
 import { SOUND_RATE, type SoundPiece } from './sound-timeline';
 import { encodeSound, openPictureEncoder, openSoundEncoder, type PictureFormat } from './warm-encoders';
 
-/** A crash takes no more with it than what came since the last piece. */
+/** How often encoded data is handed over. A crash loses only what came after the last piece. */
 const PIECE_EVERY_MS = 500;
-/** Players jump from one to the next. */
+/** The time between key frames, to which players can jump. */
 const KEY_PICTURE_EVERY_MS = 5000;
-/** A computer that is too slow leaves pictures out instead of filling its memory. */
+/**
+ * How many frames may wait for the encoder. Further ones are left out, so that a slow computer doesn't run out of
+ * memory.
+ */
 const MOST_PICTURES_WAITING = 8;
 const SOUND_ALONE = 'audio/webm;codecs=opus';
 
 export type CaptureEncoder = Awaited<ReturnType<typeof createCaptureEncoder>>;
 
 type CaptureEncoderOptions = {
-  /** Null for sound alone. */
+  /** Null to record only sound. */
   picture: PictureFormat | null;
   audioBitsPerSecond: number;
-  /** An encoder has given up, and what it has written so far is all there will be. */
+  /** Called when an encoder has failed. It won't deliver anything more. */
   onError: (error: unknown) => void;
   onPiece: (piece: Uint8Array) => void;
-  /** Until then everything is kept. */
+  /** While this returns false, encoded data is kept in memory. */
   canWrite: () => boolean;
   /** Called with the sound as it is recorded. */
   onSound?: (part: Float32Array[]) => void;
 };
 
-/** Time that belongs to the capture. A pause ends a stretch; the next one goes on at its `startMs` of recorded time. */
+/**
+ * A stretch of time between two pauses. `from` and `to` are times on the clock of `performance.now`; `startMs` is where
+ * the stretch begins in the recording.
+ */
 type Stretch = { from: number; to: number; startMs: number; hasPicture: boolean };
 
 /**
- * Encodes a capture and hands it over as a file in pieces. Pictures and sounds have their place by the time at which
- * they were taken, on the clock of `performance.now`, whatever happened to them on their way.
+ * Encodes a capture and hands over the file in pieces. Frames and sounds are placed by the time at which they were
+ * captured, on the clock of `performance.now`, however late they arrive here.
  */
 export async function createCaptureEncoder(options: CaptureEncoderOptions) {
   const { picture, onError, onPiece, canWrite } = options;
@@ -44,7 +50,9 @@ export async function createCaptureEncoder(options: CaptureEncoderOptions) {
     blocks.push({ track, atMs: chunk.timestamp / 1000, isKey: chunk.type === 'key', data });
   }
 
-  /** Sound comes later than pictures, and a file tells everything in its order. */
+  /**
+   * Writes blocks in the order of their time. Sound arrives later than frames, so frames wait until it has caught up.
+   */
   function write(untilMs = blocks.findLast(({ track }) => track === SOUND)?.atMs ?? 0) {
     const ready = blocks.filter(({ atMs }) => atMs <= untilMs).sort((a, b) => a.atMs - b.atMs);
     if (ready.length === 0 || !canWrite()) return;
@@ -74,7 +82,7 @@ export async function createCaptureEncoder(options: CaptureEncoderOptions) {
     if (stretch) stretch.to = to;
   }
 
-  /** The parts of a sound that belong to the capture. */
+  /** Returns the parts of a sound that belong to the recording, without what was captured during pauses. */
   function recorded({ atMs, planes }: SoundPiece): Float32Array[][] {
     const frameAt = (time: number) => Math.max(0, Math.round(((time - atMs) * SOUND_RATE) / 1000));
     return stretches.map(({ from, to }) => planes.map((plane) => plane.subarray(frameAt(from), frameAt(to))));
@@ -96,7 +104,10 @@ export async function createCaptureEncoder(options: CaptureEncoderOptions) {
   let lastPictureMs = -1;
   let lastKeyMs = Number.NEGATIVE_INFINITY;
 
-  /** The first picture of a stretch stands for the moment before it as well. */
+  /**
+   * Encodes a frame. The first one after a start or a pause is placed at the very beginning of its stretch, so that no
+   * time is without a picture.
+   */
   function addPicture(frame: VideoFrame, takenAt: number) {
     const stretch = current();
     const encoder = pictures?.encoder;
@@ -134,7 +145,7 @@ export async function createCaptureEncoder(options: CaptureEncoderOptions) {
       if (!current()) startStretch(at);
     },
 
-    /** Settles when everything up to this moment has been handed over. */
+    /** Resolves when everything up to this moment has been handed over. */
     async end(at: number) {
       endStretch(at);
       await hearing.finish(at);

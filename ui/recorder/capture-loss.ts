@@ -1,11 +1,11 @@
-/** What the end of a track means for the capture. */
+/** Decides what happens to a capture when one of its tracks ends. */
 
 export type LossCause = 'video' | 'audio';
 type LossDecision = 'ignore' | 'continue' | 'save' | 'recapture';
 
 type LossFacts = {
   stopping: boolean;
-  /** The display is just being captured anew. */
+  /** The display is being captured again at the moment. */
   swapping: boolean;
   cause: LossCause;
   videoLive: boolean;
@@ -36,19 +36,22 @@ type CaptureLossHooks = {
   isStopping: () => boolean;
   recaptureFirst?: boolean;
   onDropAudio: () => void;
-  /** Answers whether the display came back. */
+  /** Resolves to whether the display came back. */
   recapture: () => Promise<boolean>;
   save: () => void;
 };
 
-/** Keeps a capture going while something of it is left. A display is fetched back once; lost again, all is saved. */
+/**
+ * Continues a capture without system sound if only that is lost. A lost display may be captured again, but only once:
+ * otherwise, or if that fails, the recording is saved.
+ */
 export function createCaptureLossPolicy(hooks: CaptureLossHooks) {
   const { wantSystem, recaptureFirst = false } = hooks;
   let swapping = false;
   let restored = false;
 
   async function recapture() {
-    // The track that has just ended tells its other listeners first.
+    // Lets the other listeners of the ended track run first.
     await Promise.resolve();
     const isBack = await hooks.recapture().catch(() => false);
     swapping = false;

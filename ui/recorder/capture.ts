@@ -6,7 +6,7 @@ import type { Point } from '../../platform';
 import type { RecordingClock } from './recording-clock';
 import type { Screenshots } from './screenshots';
 
-/** What the recorder page and the capture that it runs need of each other. */
+/** The interface between the recorder page and the capture that it runs. */
 
 export type CaptureHost = {
   murri: MurriBridge;
@@ -14,18 +14,18 @@ export type CaptureHost = {
   isDrawing: () => boolean;
   strokes: () => readonly Stroke[];
   webcamPlace: () => Point | null;
-  /** How wide the main window shows the picture, in pixels; 0 while nobody looks. */
+  /** The width in pixels at which the main window shows the picture; 0 while it doesn't show it. */
   mirrorWidth: () => number;
-  /** Tells the user what is missing, without an end to the capture. */
+  /** Tells the user what is missing, while the capture goes on. */
   setNotice: (text: string) => void;
-  /** Takes a notice back, unless another has replaced it. */
+  /** Removes a notice, unless another one has replaced it. */
   clearNotice: (text: string) => void;
-  /** How loud it is, as bars. */
+  /** Shows the sound level as bars. */
   showLevels: (levels: number[]) => void;
   log: (event: string, fields?: Record<string, unknown>) => void;
-  /** Takes the countdown off the screen, and settles when it is gone: not every system leaves it out of a recording. */
+  /** Removes the countdown from the screen, and resolves when it is gone. Some systems would record it. */
   clearScreen: () => Promise<unknown>;
-  /** The encoder runs: from now on time counts, and a little has been recorded before. */
+  /** Called when the recording is running. `leadMs` is how long it has already been recording. */
   wentLive: (leadMs?: number) => void;
   requestStop: (source: StopSource) => void;
 };
@@ -37,24 +37,24 @@ export type Capture = {
   /** Empty until the main process has opened a session. */
   sessionId: () => string;
   /**
-   * Opens everything that the capture needs, so that it can begin at once. Fails with a sentence for the user. Ended
-   * quietly when somebody stopped the capture meanwhile, as its start is.
+   * Opens everything that the capture needs, so that it can begin at once. Like `start`, it rejects with a message for
+   * the user, but resolves if the capture was stopped meanwhile.
    */
   prepare: () => Promise<void>;
   start: () => Promise<void>;
-  /** Nothing that still arrives is kept after this. */
+  /** Ends a start that is still under way. Devices that open after this are not used. */
   stop: () => void;
   pause: () => void;
   resume: () => void;
   freeze: () => Promise<void>;
   drain: () => Promise<void>;
   save: (facts: SaveFacts) => Promise<RecordingView | null>;
-  /** Lets go of every device. */
+  /** Releases every device. */
   release: () => void;
-  /** Drops what the main process holds of the capture. */
+  /** Discards what the main process has stored of the capture. */
   cancel: () => Promise<void>;
   noteSnapshot: () => Promise<void>;
-  /** Only of a capture for AI. */
+  /** Only set for captures for AI. */
   screenshots?: Pick<Screenshots, 'status' | 'shoot' | 'setAutomatic' | 'setIntervalSec'>;
 };
 

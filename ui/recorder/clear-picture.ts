@@ -1,38 +1,50 @@
 import { withTimeout } from '../../core/time-limit';
 import type { TrackPictures } from './track-pictures';
 
-/** A window that is gone can still be in the picture that a desktop is just drawing. */
+/** How long a closed window may still appear in new frames, because the desktop was just drawing one. */
 const DRAWN_ANEW_WITHIN_MS = 35;
-/** A screen on which nothing changes gives no new picture. */
+/** How long to wait for a new frame. A screen on which nothing changes delivers none. */
 const LIMIT_MS = 1000;
-/** Somebody may have something like the countdown in the middle of the screen all the time. */
+/**
+ * How long to wait for the countdown to disappear. The user may have something similar in the middle of the screen all
+ * the time.
+ */
 const SEEN_LIMIT_MS = 3000;
 
-/** Red, green and blue in the middle of `.countdown`, and how far off they may be. */
+/** The red, green and blue in the middle of `.countdown`, and how much each may differ. */
 const DARK = [38, 43, 77] as const;
 const OFF = 14;
-/** Of a picture's width: inside the circle on the widest screens, and on small ones still more than a letter's line. */
+/**
+ * The side of the square to check, as a fraction of the frame's width. It fits into the countdown's circle on the
+ * widest screens, and is still wider than the line of a letter on small ones.
+ */
 const MIDDLE = 1 / 32;
-/** Next to the letters there is twice as much at least, in all languages. */
+/**
+ * The part of the square that must have the countdown's colour. Next to the letters it is at least twice as much, in
+ * all languages.
+ */
 const LEAST_DARK = 0.2;
-/** The countdown gets darker downwards. Editors and slides of that colour have the same everywhere. */
+/**
+ * How much darker the lower half must be. The countdown gets darker towards the bottom, but editors and slides of the
+ * same colour don't.
+ */
 const LEAST_FADED = 2;
 
 type Pictures = Pick<TrackPictures, 'latest' | 'takenAfter'>;
 
-/** Settles with the first picture of a display without a window that has just been taken off it. */
+/** Waits for the first frame without a window that has just been removed from the display. */
 export const nextPicture = (display: Pictures) =>
   withTimeout(display.takenAfter(performance.now() + DRAWN_ANEW_WITHIN_MS), LIMIT_MS);
 
 /**
- * Settles with the first picture of a display without the countdown, which is just being taken off the screen. However
- * long that takes on a busy computer, no time is lost: the first picture of a film stands for what was before it.
+ * Waits for the first frame without the countdown, which is being removed from the screen. No time of the recording is
+ * lost, however long that takes: the first frame of a video also covers the time before it.
  */
 export async function clearPicture(display: Pictures, cleared: Promise<unknown>) {
   await cleared;
   const end = performance.now() + SEEN_LIMIT_MS;
   await nextPicture(display);
-  // A busy desktop draws later than it hears of a window's end, and only its pictures tell when that was.
+  // A busy desktop draws some time after it learns that a window has closed. Only the frames show when it did.
   for (let shown = display.latest(); shown && (await hasCountdown(shown.frame)); shown = display.latest()) {
     const leftMs = end - performance.now();
     if (leftMs <= 0) return;
@@ -59,7 +71,7 @@ async function hasCountdown(frame: VideoFrame): Promise<boolean> {
   return isDark && average(upper) - average(lower) > LEAST_FADED;
 }
 
-/** How blue each pixel is that has the countdown's colour. */
+/** Returns the blue value of each pixel that has the countdown's colour. */
 function bluesOfDark(pixels: Uint8Array): number[] {
   const blues: number[] = [];
   for (let at = 0; at < pixels.length; at += 4) {

@@ -1,9 +1,12 @@
 import { useLocale } from '../locale';
 
-/** Long words are set smaller: this is what one letter's width leaves of the circle, with its usual proportions. */
+/**
+ * The font size at which a single letter would fill the circle. Dividing it by the length of a word gives the size at
+ * which the word fits.
+ */
 const WORD_WIDTH = 290;
 
-/** 3, 2, 1 and the word to begin, large in the middle of the screen. */
+/** Shows 3, 2, 1 and "Go", large in the middle of the screen. */
 export function CountdownStage({ count = 3 }: { count?: number }) {
   const { t } = useLocale();
   const shown = count > 0 ? String(count) : t('countdownGo');
@@ -11,7 +14,7 @@ export function CountdownStage({ count = 3 }: { count?: number }) {
   return (
     <div className="on-screen-centre">
       <div className={isWord ? 'countdown word' : 'countdown'} role="status" aria-live="assertive">
-        {/* A new element each time, so that each number makes its entrance. */}
+        {/* The key creates a new element for each number, so that its animation plays again. */}
         <span key={shown} style={isWord ? { fontSize: Math.min(68, WORD_WIDTH / shown.length) } : undefined}>
           {shown}
         </span>

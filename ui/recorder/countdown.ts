@@ -4,12 +4,15 @@ const COUNT_EVERY_MS = 1000;
 type Countdown = {
   from?: number;
   show: (count: number) => void;
-  /** The word to begin is said only when nothing of what follows it will be missed. */
+  /**
+   * Resolves when recording can begin. "Go" is shown only after that, so that nothing after it is missing from the
+   * recording.
+   */
   prepared: Promise<unknown>;
   isOver: () => boolean;
 };
 
-/** Counts down to 0, which stands for the word to begin. A start without numbers counts from -1. */
+/** Counts down to 0, which is shown as "Go". With `from: -1` it doesn't count at all. */
 export async function countDown({ from = COUNT_FROM, show, prepared, isOver }: Countdown): Promise<void> {
   for (let count = from; count >= 0 && !isOver(); count -= 1) {
     show(count);

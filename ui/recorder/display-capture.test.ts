@@ -9,7 +9,7 @@ afterEach(() => void vi.useRealTimers());
 const picture = () => new TestTrack({ kind: 'video' });
 const NO_SOUND = 'System audio unavailable';
 
-test('system sound that hangs is left out in time, and switched off when it comes after all', async () => {
+test('captures without system sound if it takes too long to open, and stops it if it opens later', async () => {
   const late = testStream(picture(), new TestTrack());
   const asked: [number, boolean][] = [];
   const request: DisplayRequest = ({ audio }) => {
@@ -29,13 +29,13 @@ test('system sound that hangs is left out in time, and switched off when it come
   expect(late.getTracks().map(({ readyState }) => readyState)).toEqual(['ended', 'ended']);
 });
 
-test('a display without a picture is asked for once more, then given up', async () => {
+test('tries once more when a display delivers no picture, then fails', async () => {
   const streams = [testStream(new TestTrack()), testStream()];
   const opening = openDisplayCapture(async () => streams.shift() ?? testStream(picture()), {}, true);
   await expect(opening).rejects.toThrow('Screen capture returned no video. Pick another source and try again.');
 });
 
-test('a display that never answers says what to check', async () => {
+test('tells the user what to check when the display never opens', async () => {
   const opening = openDisplayCapture(() => new Promise(() => {}), {}, false, 8_000, 'darwin');
   const refused = expect(opening).rejects.toThrow(/^Capture did not start\. .* then quit and reopen Tavlo\.$/);
   await vi.advanceTimersByTimeAsync(8_000);
@@ -44,9 +44,9 @@ test('a display that never answers says what to check', async () => {
 
 test.each([
   [undefined, [0, 500, 1_500, 3_000, 5_000, 7_500]],
-  // The display wakes up after a second and a bit, and is tried at once.
+  // The display wakes up after 1.1 seconds, and is tried again at once.
   [1_100, [0, 500, 1_100, 2_600, 4_600, 7_100]],
-])('a lost display is tried again for nine seconds (wake at %s)', async (wakeAt, expected) => {
+])('tries to capture a lost display again for nine seconds (wake at %s)', async (wakeAt, expected) => {
   const attempts: number[] = [];
   const start = Date.now();
   const loop = runDisplayRecaptureLoop({
@@ -85,11 +85,11 @@ test.each([
   [{ wantSystem: true, audioLive: false, restored: true }, 'save'],
   [{ recaptureFirst: true }, 'recapture'],
   [{ recaptureFirst: true, restored: true }, 'save'],
-] as const)('a track that ends with %j means: %s', (facts, decision) => {
+] as const)('when a track ends with %j, the decision is: %s', (facts, decision) => {
   expect(decideCaptureLoss({ ...lost, ...facts })).toBe(decision);
 });
 
-test('a display is fetched back once, then the capture is saved', async () => {
+test('captures a lost display again, and saves the recording when it is lost a second time', async () => {
   const events: string[] = [];
   const policy = createCaptureLossPolicy({
     wantSystem: true,

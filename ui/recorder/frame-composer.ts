@@ -8,14 +8,14 @@ const LEAST_ZOOM = 0.004;
 const CLICK_RADIUS = 0.04;
 const CLICK_FILL = 0.16;
 
-/** Everything that lies over the picture of the display. */
+/** Everything that is drawn over the picture of the display. */
 export type Layers = {
   zoom: ZoomFrame;
   clickColour: string;
   strokes: readonly Stroke[];
   face: VideoFrame | null;
   facePlace: Point | null;
-  /** The face that the user sees on the screen is in the picture of the display as well. */
+  /** Whether the captured display already contains the camera bubble that the user sees on the screen. */
   isFaceInDisplay: boolean;
 };
 
@@ -31,8 +31,8 @@ export const NOTHING_OVER_IT: Layers = {
 export const isZoomed = ({ scale }: ZoomFrame) => Math.abs(scale - 1) > LEAST_ZOOM;
 
 /**
- * Where a picture lies in the frame. A recorded window that changes its size keeps its proportions; what is off by less
- * than two pixels has only been rounded.
+ * Returns where a picture is placed in the frame. It keeps its proportions, also when a recorded window is resized. A
+ * difference of less than two pixels comes from rounding and is ignored.
  */
 export function placeInFrame(picture: Size, frame: Size): Rectangle {
   const scale = Math.min(frame.width / picture.width, frame.height / picture.height);
@@ -45,7 +45,7 @@ export function placeInFrame(picture: Size, frame: Size): Rectangle {
 type Canvas = OffscreenCanvas | HTMLCanvasElement;
 export type FrameComposer<Kind extends Canvas = OffscreenCanvas> = ReturnType<typeof createFrameComposer<Kind>>;
 
-/** Puts one frame after the other together on a canvas. */
+/** Composes one frame after the other on a canvas. */
 export function createFrameComposer<Kind extends Canvas>(canvas: Kind) {
   const { width, height } = canvas;
   const context = canvas.getContext('2d', {
@@ -75,13 +75,13 @@ export function createFrameComposer<Kind extends Canvas>(canvas: Kind) {
         context.scale(zoom.scale, zoom.scale);
         context.translate(-x, -y);
       }
-      // Of a picture that becomes much smaller, the quick way leaves out parts of letters.
+      // When a picture is made much smaller, low quality leaves out parts of letters.
       context.imageSmoothingQuality = picture.width > 2 * place.width ? 'high' : 'low';
       context.drawImage(picture, 0, 0, place.width, place.height);
       const strokes = layers.strokes.map((stroke) => ({ ...stroke, ...stroke.onWindow }));
       drawAnnotations(context, strokes, place.width, place.height);
       drawClicks(context, layers, place);
-      // There it must be covered, and comes closer with everything else.
+      // The captured bubble is zoomed with the display, so the face that covers it has to be zoomed as well.
       if (isFaceInDisplay) drawFace();
       context.restore();
       if (!isFaceInDisplay) drawFace();
@@ -89,7 +89,7 @@ export function createFrameComposer<Kind extends Canvas>(canvas: Kind) {
   };
 }
 
-/** A JPEG of this moment: the frames may be closed as soon as this has been called. */
+/** Returns the composed frame as a JPEG. The given frames may be closed as soon as this has been called. */
 export async function photograph(display: VideoFrame, layers: Layers, { width, height }: Size, quality: number) {
   const { canvas, compose } = createFrameComposer(new OffscreenCanvas(width, height));
   await compose(display, layers);

@@ -4,17 +4,17 @@ import { createFramePaintLoop } from './frame-paint-loop';
 beforeEach(() => void vi.useFakeTimers());
 afterEach(() => void vi.useRealTimers());
 
-/** A display whose pictures come at the given times. */
+/** Simulates a display that delivers frames at the given times. */
 const picturesAt = (times: number[]) => (shown: () => void) => {
   const timers = times.map((time) => setTimeout(shown, time - Date.now()));
   return () => timers.forEach(clearTimeout);
 };
 
 test.each([
-  ['60 frames a second are halved', Array.from({ length: 60 }, (_, i) => i * 16.67), 30],
-  // A display hands over its frames when it is drawn itself: some late, and the next ones in time again.
+  ['paints every second one of 60 frames a second', Array.from({ length: 60 }, (_, i) => i * 16.67), 30],
+  // A display delivers frames when the screen is drawn, so some come late and the next ones are in time again.
   [
-    'frames that come unevenly are all painted',
+    'paints all of 30 frames a second, even if they arrive unevenly',
     Array.from({ length: 30 }, (_, i) => i * 33.34 + (i % 3 === 1 ? 16 : 0)),
     30,
   ],
@@ -28,7 +28,7 @@ test.each([
   expect(loop.stats().paints).toBeLessThanOrEqual(paints + 1);
 });
 
-test('a picture that comes during a slow paint is painted after it', async () => {
+test('paints a frame that arrives during a slow paint right after it', async () => {
   vi.setSystemTime(0);
   const slowOnce = [60];
   const painted: number[] = [];
@@ -43,7 +43,7 @@ test('a picture that comes during a slow paint is painted after it', async () =>
   expect(painted).toEqual([0, 60, 67, 100]);
 });
 
-test('a still picture is painted now and then, and never while the last paint runs', async () => {
+test('keeps painting a still picture, and never starts a paint while another one runs', async () => {
   let running = 0;
   let most = 0;
   const paint = async () => {

@@ -1,8 +1,11 @@
-/** When the next frame of a recording is painted. */
+/** Decides when the frames of a recording are painted. */
 
-/** A frame may come this part of its time early and still count for its place. */
+/** How early a frame may come and still be painted, as a fraction of the time between two frames. */
 const SLACK = 0.5;
-/** Without a new picture for so long the last one is painted again: a page that nobody sees may not be told of any. */
+/**
+ * After this long without a new frame, the last one is painted again and again: a hidden page may not be told of new
+ * ones.
+ */
 const SILENCE_MS = 250;
 const ENOUGH_PAINTS = 48;
 
@@ -22,14 +25,14 @@ type FramePaintLoopOptions = {
   /** Calls back with every new picture until it is unsubscribed. */
   onPicture: (shown: () => void) => () => void;
   fps: number;
-  /** For the warning. */
+  /** Only used in the warning about slow paints. */
   width: number;
   height: number;
   paint: () => void | Promise<void>;
   now?: () => number;
 };
 
-/** Paints with the pictures of a display, at most so many times a second and never two at once. */
+/** Paints whenever the display delivers a frame, at most `fps` times a second and never twice at once. */
 export function createFramePaintLoop({
   onPicture,
   fps,
@@ -48,9 +51,9 @@ export function createFramePaintLoop({
     maxPaintMs: 0,
     warned: false,
   };
-  // A frame that comes late takes its place in the grid all the same, and does not cost the next one its own.
+  // When the next frame is due. These times form a fixed grid, so a late frame doesn't delay the next one.
   let due: number | null = null;
-  /** A picture came while the one before was being painted. It still has its place. */
+  /** Whether a frame arrived while the previous one was being painted. It comes next, unless it is too early. */
   let isOneWaiting = false;
   let isStopped = false;
   let silenceTimer: ReturnType<typeof setTimeout> | undefined;

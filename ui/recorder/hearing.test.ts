@@ -12,7 +12,7 @@ beforeAll(async () => {
 });
 afterAll(() => browser?.close());
 
-test('a page that was busy for seconds has heard all that was said meanwhile', async () => {
+test('loses no sound while the page is busy for seconds', async () => {
   const contents = `import { createHearing } from './hearing'; Object.assign(window, { createHearing })`;
   const { outputFiles } = await build({
     stdin: { contents, resolveDir: __dirname, loader: 'ts' },
@@ -48,6 +48,6 @@ test('a page that was busy for seconds has heard all that was said meanwhile', a
     hearing.close();
     return (longest * 1_000) / 48_000;
   });
-  // The browser itself leaves something out on a busy computer.
+  // On a busy computer, the browser itself loses some sound.
   expect(silentMs).toBeLessThan(500);
 });

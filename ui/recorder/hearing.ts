@@ -1,19 +1,22 @@
 import { createSoundTimeline, type SoundPiece } from './sound-timeline';
 import { readTrack } from './track-reader';
 
-/** Five seconds, in which the page is busy. */
+/** How many pieces of sound may wait while the page is busy: five seconds. */
 const SOUNDS_WAITING = 500;
 const DELIVER_EVERY_MS = 100;
-/** A device that has not delivered by then has nothing to say. */
+/** How long to wait for the sound of a device. After that, it is taken to be silent. */
 const ARRIVES_WITHIN_MS = 2000;
 
 /**
- * Hears several tracks as one sound and hands it on without a gap. Each track has its place in it by the time at which
- * it was heard, on the clock of `performance.now`; while nothing is heard there is silence.
+ * Mixes several tracks into one sound without gaps. Each track is placed by the time at which it was captured, on the
+ * clock of `performance.now`. Where a track delivers nothing, it is silent.
  */
 export function createHearing(onSound: (piece: SoundPiece) => void) {
   const timeline = createSoundTimeline(performance.now());
-  /** Until when each track has been heard, and how often the timer has come since. It doesn't while the page is busy. */
+  /**
+   * Until when each track has delivered sound, and how often the timer has fired since. Unlike a clock, the timer
+   * stands still while the page is busy.
+   */
   const heard = new Map<MediaStreamTrack, { until: number; turns: number }>();
   const readers = new Map<string, () => void>();
 
@@ -34,7 +37,7 @@ export function createHearing(onSound: (piece: SoundPiece) => void) {
   }, DELIVER_EVERY_MS);
 
   return {
-    /** Another track of the same name takes the place of the one before. It may come at any time. */
+    /** Adds a track, at any time. It replaces the previous track with the same name. */
     listen(name: string, track: MediaStreamTrack) {
       readers.get(name)?.();
       heard.set(track, { until: performance.now(), turns: 0 });
@@ -56,7 +59,7 @@ export function createHearing(onSound: (piece: SoundPiece) => void) {
       readers.set(name, end);
     },
 
-    /** Settles when everything up to a moment has been handed on. */
+    /** Resolves when all sound up to the given time has been passed to `onSound`. */
     async finish(at: number) {
       while (heardByAll() < at) await new Promise((resolve) => setTimeout(resolve, 10));
       deliver(at);

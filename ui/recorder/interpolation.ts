@@ -1,10 +1,10 @@
-/** Samples on either side that shape a value. */
+/** How many samples on each side contribute to an interpolated value. */
 export const REACH = 16;
 const PHASES = 1024;
 
 /**
- * Answers what a sound was between two samples. `bandwidth` is the part of its frequencies that may stay: fewer samples
- * than before hold fewer of them.
+ * Creates a function that returns the value of a sound between two samples. `bandwidth` is the part of its frequencies
+ * to keep: a lower sample rate can't hold the highest ones.
  */
 export function createInterpolation(bandwidth = 1) {
   const weights = new Float32Array((PHASES + 1) * 2 * REACH);

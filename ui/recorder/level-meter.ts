@@ -4,7 +4,7 @@ const EVERY_MS = 50;
 const TRANSFORM_SIZE = 512;
 const SMOOTHING = 0.55;
 
-/** Tells how loud a part of an audio graph is, as bars to be drawn. */
+/** Measures how loud a node of an audio graph is, as bars to be drawn. */
 export function createLevelMeter(context: AudioContext, source: AudioNode, onLevels: (bars: number[]) => void) {
   const analyser = context.createAnalyser();
   analyser.fftSize = TRANSFORM_SIZE;

@@ -4,7 +4,10 @@ import { createPcmChunker, type OnPcmChunk } from './pcm-chunker';
 import { SOUND_RATE } from './sound-timeline';
 import { createSpeechSegmenter } from './speech-segmenter';
 
-/** The taps of a capture's sound that send to the main process. Nobody waits for its answers: what is lost is lost. */
+/**
+ * Functions that send the main process the recorded sound, and the times at which the user speaks. Failed requests are
+ * not repeated.
+ */
 
 export function startMicSpeechFeed(
   murri: Pick<MurriBridge, 'appendMicSpeech'>,
@@ -18,8 +21,8 @@ export function startMicSpeechFeed(
 }
 
 /**
- * Sends what is recorded while it is recorded, for the captions. It comes from the recording itself, so that both count
- * the same time, and what is heard before the main process has opened a session waits for it.
+ * Sends the recorded sound to the live captions. It is taken from the recording itself, so that their times match.
+ * Sound from before the main process has opened a session is sent as soon as there is one.
  */
 export function createLiveAudioFeed(murri: Pick<MurriBridge, 'appendLiveStreamAudio'>) {
   let sessionId = '';

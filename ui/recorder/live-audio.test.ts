@@ -5,7 +5,7 @@ import { createSpeechDetector } from './speech-segmenter';
 
 const ramp = (length: number) => Float32Array.from({ length }, (_, i) => i / length);
 
-test.each([44_100, 48_000, 8_000])('sound at %i Hz is resampled the same in one piece and in many', (rate) => {
+test.each([44_100, 48_000, 8_000])('resamples sound at %i Hz in pieces exactly as in one block', (rate) => {
   const input = ramp(10_000);
   const whole = createResampler(rate)(input);
   const inPieces = createResampler(rate);
@@ -20,14 +20,14 @@ test.each([44_100, 48_000, 8_000])('sound at %i Hz is resampled the same in one 
   });
 });
 
-test('a rate that cannot be is refused', () => {
+test('refuses an impossible sample rate', () => {
   for (const rate of [0, -1, Number.NaN]) expect(() => createResampler(rate)).toThrow('Invalid audio sample rate');
 });
 
-test('chunks join without a gap, and the last one is shorter', () => {
+test('cuts sound into chunks without gaps, of which the last one is shorter', () => {
   const chunks: [bytes: number, offsetMs: number][] = [];
   const chunker = createPcmChunker(48_000, (pcm, offsetMs) => chunks.push([pcm.length, offsetMs]));
-  // Three and a half thousand samples of 16 kHz.
+  // They become 3500 samples at 16 kHz.
   for (let i = 0; i < 7; i += 1) chunker.push(new Float32Array(1500));
   chunker.flush();
   chunker.flush();
@@ -38,12 +38,12 @@ test('chunks join without a gap, and the last one is shorter', () => {
   ]);
 });
 
-test('samples beyond the range are as loud as can be', () => {
+test('limits samples that are out of range', () => {
   const pcm = floatToInt16(Float32Array.of(1.5, -1.5, 0.5, -0.5));
   expect([...new Int16Array(pcm.buffer)]).toEqual([32_767, -32_768, 16_383, -16_384]);
 });
 
-test('speech begins a little before it is heard and ends after a short silence', () => {
+test('speech begins a little before it is detected and ends after a short silence', () => {
   const ranges: [number, number][] = [];
   let now = 0;
   const detector = createSpeechDetector(
@@ -68,7 +68,7 @@ test('speech begins a little before it is heard and ends after a short silence',
 test.each([
   [3_000, [[0, 3_290]]],
   [-1_000, []],
-])('who talks since the countdown, and until %i ms of the recording, is heard at %j', (until, heard) => {
+])('a user who talks from the countdown until %i ms of the recording is detected at %j', (until, heard) => {
   const ranges: [number, number][] = [];
   let now = -3_000;
   const detector = createSpeechDetector(
@@ -79,7 +79,7 @@ test.each([
   expect(ranges).toEqual(heard);
 });
 
-test('who talks from the start is heard from their first pause on', () => {
+test('detects a user who talks from the start only after their first pause', () => {
   const ranges: [number, number][] = [];
   let now = 0;
   const detector = createSpeechDetector(
@@ -93,21 +93,21 @@ test('who talks from the start is heard from their first pause on', () => {
   ]);
 });
 
-/** Every four seconds somebody speaks for two and a half. */
+/** Whether the user speaks: for 2.5 of every 4 seconds. */
 const isSpeech = (at: number) => at % 4_000 > 1_500;
 const isOther = (at: number) => at % 8_000 > 4_000 && isSpeech(at);
 test.each([
   ['nothing', () => 0, 15],
   ['music', (at: number) => (at % 500 < 250 ? 0.1 : 0.05), 15],
-  ['every second time, and 400 ms before the microphone hears it', (at: number) => Number(isOther(at + 400)), 8],
-  ['every second time, and 150 ms after it', (at: number) => Number(isOther(at - 150)), 8],
+  ['somebody else, 400 ms before the microphone hears it', (at: number) => Number(isOther(at + 400)), 8],
+  ['somebody else, 150 ms after the microphone hears it', (at: number) => Number(isOther(at - 150)), 8],
   [
-    'somebody without a pause, when another microphone takes over',
+    'somebody else without a pause, while the microphone changes',
     (at: number) => Number(isOther(at) || (at > 28_000 && at < 36_000)),
     7,
     28_500,
   ],
-])('a minute in which the speakers play %s', (_, playedAt, times, changesAt = Number.POSITIVE_INFINITY) => {
+])("finds the user's speech while the speakers play %s", (_, playedAt, times, changesAt = Number.POSITIVE_INFINITY) => {
   const starts: number[] = [];
   let now = 0;
   const detector = createSpeechDetector(
@@ -122,7 +122,7 @@ test.each([
   expect(starts).toHaveLength(times);
 });
 
-test('noise from the start is no speech', () => {
+test("doesn't take constant noise for speech", () => {
   const ranges: number[] = [];
   const detector = createSpeechDetector(
     () => 0,

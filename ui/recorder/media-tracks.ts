@@ -1,7 +1,7 @@
 import { DEFAULT_WAIT_MS } from '../../capture/recorder/recorder-open';
 import { withTimeout } from '../../core/time-limit';
 
-/** Devices and the tracks that they deliver: their end, and letting go of them. */
+/** Lists devices, notices when their tracks end, and releases them. */
 
 type Unsubscribe = () => void;
 
@@ -16,7 +16,7 @@ export const isLive = (track: MediaStreamTrack | null | undefined): track is Med
 
 export const liveAudioTrack = (stream: MediaStream | null | undefined) => stream?.getAudioTracks().find(isLive);
 
-/** Calls back when the track ends by itself; nobody is told of tracks that we stop. */
+/** Calls back when the track ends by itself. Browsers don't report tracks that the page has stopped. */
 export function watchTrackEnd(track: MediaStreamTrack, ended: () => unknown): Unsubscribe {
   track.addEventListener('ended', ended);
   track.addEventListener('error', ended);
@@ -26,13 +26,16 @@ export function watchTrackEnd(track: MediaStreamTrack, ended: () => unknown): Un
   };
 }
 
-/** Ends one that delivers nothing any more, with all that follows when a track ends by itself. */
+/** Ends a track that delivers nothing any more, and tells its listeners as if it had ended by itself. */
 export function endTrack(track: MediaStreamTrack | undefined) {
   track?.stop();
   track?.dispatchEvent(new Event('ended'));
 }
 
-/** Microphones, cameras and speakers. There are none while the sound server hangs: the browser would wait for ever. */
+/**
+ * Returns the microphones, cameras and speakers. While the sound server hangs the list is empty, because the browser
+ * would wait for it forever.
+ */
 export async function devicesHere(): Promise<MediaDeviceInfo[]> {
   const asked = globalThis.navigator?.mediaDevices?.enumerateDevices();
   return (asked && (await withTimeout(asked, DEFAULT_WAIT_MS).catch(() => null))) ?? [];
@@ -45,7 +48,7 @@ async function devicesInASecond(): Promise<MediaDeviceInfo[]> {
 
 let nextLook: Promise<MediaDeviceInfo[]> | null = null;
 
-/** The devices at the next look, which comes every second and is the same for everybody who waits. */
+/** Returns the devices in a second from now. Everybody who waits at the same time shares one request. */
 export function nextDevices(): Promise<MediaDeviceInfo[]> {
   nextLook ??= devicesInASecond().finally(() => {
     nextLook = null;
@@ -54,8 +57,8 @@ export function nextDevices(): Promise<MediaDeviceInfo[]> {
 }
 
 /**
- * The browser hears of plugs by itself. What the sound server alone knows, such as a Bluetooth headset, it finds only
- * when it is asked for its devices.
+ * Calls back when devices come or go. The browser notices when a device is plugged in, but finds those that only the
+ * sound server knows, such as Bluetooth headsets, only when it is asked for its list.
  */
 export function watchDeviceChanges(changed: () => void): Unsubscribe {
   const devices = globalThis.navigator?.mediaDevices;
@@ -64,7 +67,8 @@ export function watchDeviceChanges(changed: () => void): Unsubscribe {
     let known = '';
     while (!isOver) {
       const found = (await nextDevices()).map(({ deviceId }) => deviceId).join();
-      // After a sound server that hung, the browser knows its devices from before, and tells of no change.
+      // When the sound server works again after it hung, the browser finds the same devices as before and reports no
+      // change.
       if (found && found !== known && !isOver) changed();
       known = found || known;
     }
@@ -77,7 +81,7 @@ export function watchDeviceChanges(changed: () => void): Unsubscribe {
   };
 }
 
-/** What a capture has opened. Once it is over, whatever opens late is closed at once. */
+/** Keeps everything that a capture has opened, and closes it at the end. What opens later is closed at once. */
 export function createHoldings() {
   let tracks = new Set<MediaStreamTrack>();
   let ends: (() => void)[] = [];
@@ -100,7 +104,7 @@ export function createHoldings() {
       if (isReleased) run(end);
       else ends.push(end);
     },
-    /** Stops one that another has replaced. */
+    /** Stops a single track before the end, for example because another one has replaced it. */
     drop(track: MediaStreamTrack | null | undefined) {
       if (!track) return;
       tracks.delete(track);

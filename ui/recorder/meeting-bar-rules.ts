@@ -2,7 +2,7 @@ import type { ToolbarSize } from '../../capture/recorder/meeting-toolbar';
 import type { MeetingRecorderState } from './meeting-recorder-control';
 import { shownNotice } from './overlay-rules';
 
-/** What the meeting bar has to say, and the window that it needs for it. */
+/** Which notice the meeting bar shows, and how large its window has to be. */
 
 const COLLAPSED_WIDTH = 448;
 const EXPANDED_WIDTH = 640;
@@ -14,7 +14,7 @@ type Said = Pick<MeetingRecorderState, 'notice' | 'screenshotNotice' | 'screensh
 export const barNotice = ({ notice, screenshotNotice }: Said) => screenshotNotice || shownNotice({ notice });
 
 export function barSize(state: Said & Pick<MeetingRecorderState, 'phase' | 'message' | 'collapsed'>): ToolbarSize {
-  // The countdown covers the display, and only the card that says what went wrong takes clicks.
+  // The countdown covers the display. It takes clicks only when it shows an error with buttons.
   if (state.phase === 'countdown') return { fill: true, interactive: state.message !== '' };
   return {
     width: state.collapsed ? COLLAPSED_WIDTH : EXPANDED_WIDTH,

@@ -17,7 +17,7 @@ import {
 } from './meeting-recorder-control';
 import { usePageSize } from './page-size';
 
-/** One for the life of the window: a view that is drawn anew must not start a second meeting. */
+/** Created once per window: rendering the component again must not start a second meeting. */
 let opened: MeetingRecorderControl | undefined;
 let translate: Translate;
 
@@ -31,7 +31,7 @@ function openControl(t: Translate): MeetingRecorderControl {
   return opened;
 }
 
-/** Records a meeting, and stands at the lower edge of the screen meanwhile. */
+/** Records a meeting, and shows the bar at the lower edge of the screen meanwhile. */
 export function MeetingBar() {
   const { t } = useLocale();
   const control = openControl(t);
@@ -93,13 +93,16 @@ export function MeetingBar() {
   );
 }
 
-/** The first meeting on a computer can begin before the speech tools have arrived. */
+/** Shows the progress of the speech tools, which may still be downloading when the first meeting begins. */
 function Starting() {
   const { t } = useLocale();
   return <Waiting text={useToolsProgress() || t('starting')} slowly />;
 }
 
-/** What usually takes no time is not worth a word at once. */
+/**
+ * Shows that something takes time. With `slowly` it appears only after a second, because most of these waits are
+ * shorter.
+ */
 function Waiting({ text, slowly = false }: { text: string; slowly?: boolean }) {
   return (
     <span className={classNames('bar-waiting', slowly && 'slowly')} role="status">
@@ -132,14 +135,14 @@ function About({ config }: { config: RecorderConfig | null }) {
   );
 }
 
-/** The recording goes on while the user thinks about it. */
+/** Asks whether to delete the recording, which continues meanwhile. */
 function Discarding({ control, onKeep }: Pick<PartProps, 'control'> & { onKeep: () => void }) {
   const { t } = useLocale();
   return (
     <div className="row" role="alertdialog" aria-label={t('deleteRecording')}>
       <span>{t('deleteRecording')}</span>
       <Button onClick={() => void control.cancel().catch(() => {})}>{t('delete')}</Button>
-      {/* One Enter too many must not do what is asked about. */}
+      {/* Has the focus, so that pressing Enter once too often doesn't delete the recording. */}
       <Button variant="ghost" autoFocus onClick={onKeep}>
         {t('cancel')}
       </Button>

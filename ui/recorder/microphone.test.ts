@@ -19,7 +19,7 @@ test.each([
   expect(isBluetoothInput(label)).toBe(isBluetooth);
 });
 
-test('when the wanted microphone does not open another one does, and headsets come last', async () => {
+test('opens another microphone if the wanted one fails, and headsets last', async () => {
   const input = (deviceId: string, label: string) => ({ kind: 'audioinput', deviceId, label, groupId: '' }) as const;
   const asked: unknown[] = [];
   const stream = await openMicWithFallback(
@@ -60,7 +60,7 @@ function watch(track: TestTrack, options: Partial<TrackWatcherOptions> = {}) {
   return { events, end, plug: () => changed() };
 }
 
-test('a microphone that ended is opened again with longer and longer waits, at once when a device is plugged in', async () => {
+test('reopens an ended microphone with longer and longer waits, and at once when a device is plugged in', async () => {
   const track = new TestTrack();
   const { events, plug } = watch(track);
   track.end();
@@ -77,7 +77,7 @@ test('a microphone that ended is opened again with longer and longer waits, at o
   expect(events.slice(-2)).toEqual(['open 400000', 'open 401500']);
 });
 
-test('a short silence of the device is none, and one that comes back is kept', async () => {
+test('ignores a short mute, and keeps a device that comes back by itself', async () => {
   const track = new TestTrack();
   const late = new TestTrack();
   const reopen = () => new Promise<MediaStream>((resolve) => setTimeout(() => resolve(testStream(late)), 5_000));
@@ -95,7 +95,7 @@ test('a short silence of the device is none, and one that comes back is kept', a
   expect(late.readyState).toBe('ended');
 });
 
-test('after the end nothing is opened any more, and what still comes is switched off', async () => {
+test('opens nothing after the watch has ended, and stops a device that opens late', async () => {
   const track = new TestTrack();
   const late = new TestTrack();
   const reopen = () => new Promise<MediaStream>((resolve) => setTimeout(() => resolve(testStream(late)), 500));
@@ -106,7 +106,7 @@ test('after the end nothing is opened any more, and what still comes is switched
   expect([events, late.readyState]).toEqual([['drop 0'], 'ended']);
 });
 
-test('exact silence is a fault of the device, and a muted one is not opened again all the time', () => {
+test('reports exact silence as a fault, less and less often as long as it lasts', () => {
   const onDeadAir = vi.fn();
   const detector = createDeadAirDetector({ isStopping: () => false, onDeadAir });
   const push = (blocks: number, level: number) => {
@@ -124,7 +124,7 @@ test('exact silence is a fault of the device, and a muted one is not opened agai
   expect(onDeadAir).toHaveBeenCalledTimes(2);
 });
 
-test('samples that stop coming are a fault, unless nobody expects any', () => {
+test('reports a fault when no more samples arrive, unless none are expected', () => {
   let isActive = false;
   const onStall = vi.fn();
   const { beat, stop } = createStallWatchdog({ isActive: () => isActive, onStall });

@@ -2,7 +2,7 @@ import { type PointerEvent, type Ref, useRef } from 'react';
 import { webcamBubbleRect } from '../../capture/drawing/annotations';
 import type { Point, Size } from '../../platform';
 
-/** What the overlay has to know while something on it is dragged. */
+/** Tells the overlay when something on it is dragged. */
 export type OverlayDrag = {
   page: Size;
   begin(): void;
@@ -19,7 +19,7 @@ type OverlayBubbleProps = {
   onMove: (place: Point) => void;
 };
 
-/** The user's face over the recording. It can be dragged, and the recorded picture follows. */
+/** Shows the user's camera on the recorded display. When the user drags it, it moves in the recording as well. */
 export function OverlayBubble({ ref, frame, place, drag, onMove }: OverlayBubbleProps) {
   const start = useRef<(Point & { pointer: Point }) | null>(null);
 

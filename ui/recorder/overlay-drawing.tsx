@@ -19,15 +19,21 @@ const FIRST_TOOL: ToolState = { tool: 'pen', color: '#00C2FF', size: lineSize('p
 
 export type Drawing = ReturnType<typeof useDrawing>;
 
-/** What is drawn and with what. Strokes come back from the main process, so that the recorder has the same ones. */
+/**
+ * The strokes and the chosen tool. Strokes are sent to the main process and come back from there, so that the recorder
+ * has the same ones.
+ */
 export function useDrawing(elapsed: number) {
   const murri = bridge();
   const [strokes, setStrokes] = useState<Stroke[]>([]);
   const [tool, setTool] = useState(FIRST_TOOL);
   const [showFor, setShowFor] = useState(5000);
-  /** Own choices that are still on their way back; by then a newer one may count. */
+  /**
+   * How many of the user's choices of a tool have not come back from the main process yet. Until all have, the latest
+   * choice is only known here.
+   */
   const underWay = useRef(0);
-  /** Strokes that are on their way to the main process and back. */
+  /** Strokes that were sent to the main process and have not come back yet. */
   const sent = useRef<Stroke[]>([]);
 
   useEffect(() => {
@@ -66,12 +72,12 @@ export function useDrawing(elapsed: number) {
   };
 }
 
-/** Of the screen's shorter side. */
+/** The width of the outline of highlights, as a fraction of the screen's shorter side. */
 const EDGE = 0.003;
 
 /**
- * Over the screen nothing can be half transparent, and whatever lies on a text strikes it out. So what is highlighted has
- * an edge around it there, below the other strokes; the film has its colour as well.
+ * Draws the strokes on the screen. Nothing there can be half transparent, so a filled highlight would hide the text
+ * below it. Highlights get only an outline, below the other strokes. The recording shows their colour too.
  */
 function drawOnScreen(context: CanvasRenderingContext2D, strokes: Stroke[]) {
   const { width, height } = context.canvas;
@@ -91,12 +97,12 @@ function drawOnScreen(context: CanvasRenderingContext2D, strokes: Stroke[]) {
 
 function addTo(copy: HTMLCanvasElement, picture: HTMLCanvasElement) {
   const { width, height } = picture;
-  // A size, also the same one, empties it.
+  // Setting the size of a canvas clears it, even if the size stays the same.
   if (copy.width !== width || copy.height !== height) Object.assign(copy, { width, height });
   copy.getContext('2d')?.drawImage(picture, 0, 0);
 }
 
-/** Covers the display with what is drawn, and takes the pen. */
+/** Covers the display with the drawings, and lets the user draw. */
 export function DrawingSurface({ drawing, isPenOut }: { drawing: Drawing; isPenOut: boolean }) {
   const murri = bridge();
   const canvas = useRef<HTMLCanvasElement>(null);
@@ -107,13 +113,15 @@ export function DrawingSurface({ drawing, isPenOut }: { drawing: Drawing; isPenO
 
   const paint = useCallback(() => {
     const element = canvas.current;
-    // Its pixels are read again and again where a window can only be see-through pixel by pixel.
+    // Where a window can't be half transparent, its pixels are read again and again to find out which parts of it are
+    // visible.
     const context = element?.getContext('2d', { willReadFrequently: true });
     if (!element || !context) return;
     const isIn = (list: readonly Stroke[], { id }: Stroke) => list.some((stroke) => stroke.id === id);
     const shown = [...visibleAnnotations(strokes, elapsed), ...sent.current];
     if (underWay.current) shown.push(underWay.current);
-    // The window learns a little later that there is nothing any more, and would show black until then.
+    // The window learns a little later which parts have become empty, and would show them black until then. So the old
+    // picture stays behind the new one.
     if (behind.current && painted.current.some((stroke) => !isIn(shown, stroke))) addTo(behind.current, element);
     painted.current = shown;
     context.clearRect(0, 0, element.width, element.height);
@@ -159,7 +167,8 @@ export function DrawingSurface({ drawing, isPenOut }: { drawing: Drawing; isPenO
         }}
         onPointerMove={(event) => {
           if (!underWay.current) return;
-          // One event stands for all moves since the last frame; without them, curves would have corners.
+          // One event stands for all moves since the last frame. Without the moves in between, curves would have
+          // corners.
           const moves = event.nativeEvent.getCoalescedEvents();
           for (const move of moves.length > 0 ? moves : [event]) {
             underWay.current.points.push(pointOf(event.currentTarget, move));

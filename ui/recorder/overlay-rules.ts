@@ -3,7 +3,7 @@ import type { OverlaySize } from '../../capture/recorder/recording-bar';
 import type { Rectangle, Size } from '../../platform';
 import { NO_SYSTEM_SOUND } from './display-capture';
 
-/** What the overlay shows, how large its window is and when it takes the mouse. */
+/** Decides what the overlay shows, how large its window is and when it takes the mouse. */
 
 const CONSOLE_HEIGHT = 72;
 const AI_DOCK_HEIGHT = 52;
@@ -17,7 +17,9 @@ const START_PHASES = ['boot', 'countdown', 'preparing', 'error'];
 
 type OverlayStatus = {
   recorder: RecorderStatus;
-  /** Something that went wrong beside the recorder, such as a full disk. It stays until that is over or the phase changes. */
+  /**
+   * An error from elsewhere than the recorder, such as a full disk. It stays until it is resolved or the phase changes.
+   */
   sideError: string;
 };
 
@@ -25,13 +27,13 @@ export const FIRST_STATUS: OverlayStatus = { recorder: { phase: 'boot' }, sideEr
 
 export function statusArrived(before: OverlayStatus, given: RecorderStatus | null | undefined): OverlayStatus {
   const status = given ?? {};
-  // Earlier meetings are still being finished in the background, and tell so on the same way.
+  // This is about an earlier meeting, which is still being processed in the background.
   if (status.meetingId) return before;
   if (Object.keys(status).length === 0) return { recorder: {}, sideError: '' };
   const isSaving = before.recorder.phase === 'saving';
-  // Until the recorder hears of the stop as well, it tells its time.
+  // The recorder keeps publishing its time until it knows of the stop.
   if (isSaving && status.phase === 'recording') return before;
-  // The main process says it first, and knows nothing but that.
+  // The main process announces this phase first, and doesn't know the other values.
   if (status.phase === 'saving')
     return { recorder: { ...before.recorder, ...status }, sideError: isSaving ? before.sideError : '' };
   if (status.phase) {
@@ -45,14 +47,16 @@ export const phaseOf = ({ phase }: RecorderStatus) => phase || 'boot';
 export const isStartPhase = (status: RecorderStatus) => START_PHASES.includes(phaseOf(status));
 export const needsAnswer = (status: RecorderStatus) =>
   status.phase === 'error' || Boolean(status.error) || Boolean(status.preflight);
-/** Most captures have no system sound on purpose, and to read that it is missing would only unsettle. */
+/**
+ * Leaves out the notice about missing system sound, which would only worry the user here. The main window explains it.
+ */
 export const shownNotice = ({ notice }: RecorderStatus) => (notice === NO_SYSTEM_SOUND ? '' : (notice ?? ''));
 
 // --- The window -----------------------------------------------------------------------------------------------------
 
 export type Situation = { status: RecorderStatus; drawing: boolean; collapsed: boolean };
 
-/** The size to ask for; none while the main process decides by itself. */
+/** Returns the size to ask for, or null while the main process decides. */
 export function wantedSize({ status, drawing, collapsed }: Situation): OverlaySize | null {
   if (drawing) return null;
   if (isStartPhase(status)) return { fill: true };
@@ -62,7 +66,7 @@ export function wantedSize({ status, drawing, collapsed }: Situation): OverlaySi
   return { width: EXPANDED_WIDTH, height: CONSOLE_HEIGHT + (status.ai ? AI_DOCK_HEIGHT : 0) };
 }
 
-/** Whether the overlay takes the mouse everywhere; null when that depends on where the pointer is. */
+/** Returns whether the overlay takes the mouse everywhere, or null if that depends on where the pointer is. */
 export function takesMouse(status: RecorderStatus, drawing: boolean): boolean | null {
   if (isStartPhase(status)) return needsAnswer(status);
   if (status.phase === 'saving') return true;
@@ -82,17 +86,20 @@ export function clampRect(rectangle: Rectangle, bounds: Size, margin = MARGIN): 
   };
 }
 
-/** Whether the window lies over its whole display, and is no bar. */
+/** Whether the window covers its whole display, and isn't only as large as the bar. */
 export const coversDisplay = ({ height }: Size) => height > TALLEST_BAR;
 
-/** On a page that covers the display, the console stays where the bar is. It grows to the right: "Stop" never moves. */
+/**
+ * Returns the place of the console on a page that covers the display: where the bar was before. It grows to the right,
+ * so that "Stop" never moves.
+ */
 export function placeOnPage(bar: Rectangle | null, collapsed: boolean, page: Size): Rectangle | null {
   if (!bar) return null;
   const size = { width: collapsed ? COLLAPSED_WIDTH : EXPANDED_WIDTH, height: CONSOLE_HEIGHT };
   return clampRect({ x: bar.x, y: bar.y + bar.height - CONSOLE_HEIGHT, ...size }, page, 0);
 }
 
-/** The typed interval of automatic screenshots; null when it is none. */
+/** Returns the interval of automatic screenshots that the user has typed, or null if it isn't a valid one. */
 export function shotIntervalSeconds(text: string): number | null {
   const seconds = Number(text);
   return Number.isFinite(seconds) && seconds > 0 ? seconds : null;

@@ -3,8 +3,8 @@ import type { Size } from '../../platform';
 import { bridge } from '../bridge';
 
 /**
- * The browser has one zoom for all of Tavlo's pages, and what helps to read the library would make the bar larger than its
- * window. This page takes it back, and counts in points of the screen.
+ * Returns the size of the page in points of the screen, and undoes the browser's zoom. That is the same for all of
+ * Tavlo's pages, so a user who enlarges the library would otherwise make the bar larger than its window.
  */
 export function usePageSize(): Size {
   const { displayScale } = bridge();

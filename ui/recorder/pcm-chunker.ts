@@ -3,7 +3,7 @@ import { createResampler, LIVE_SAMPLE_RATE } from './resampler';
 const LIVE_CHUNK_MS = 100;
 const CHUNK_SAMPLES = Math.max(1, Math.round((LIVE_CHUNK_MS / 1000) * LIVE_SAMPLE_RATE));
 
-/** Signed 16-bit little-endian samples, and where they lie in everything that was streamed. */
+/** Receives signed 16-bit little-endian samples, and their position in everything that was streamed. */
 export type OnPcmChunk = (pcm: Uint8Array, offsetMs: number) => void;
 
 export function floatToInt16(samples: Float32Array): Uint8Array {
@@ -15,7 +15,7 @@ export function floatToInt16(samples: Float32Array): Uint8Array {
   return new Uint8Array(pcm.buffer);
 }
 
-/** Cuts a stream of sound into chunks that join without a gap. Pauses do not count: there is nothing to send then. */
+/** Cuts a stream of sound into chunks without gaps. Pauses don't count, because nothing is sent during them. */
 export function createPcmChunker(inputRate: number, onChunk: OnPcmChunk) {
   const resample = createResampler(inputRate);
   let unsent = new Float32Array(0);

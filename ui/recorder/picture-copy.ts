@@ -1,6 +1,6 @@
 /**
- * Copies pictures so that a canvas can draw them. Drawing them as they are costs the processor many times as much wherever
- * there is no graphics card to do it, because their colours are then converted pixel by pixel.
+ * Copies frames so that a canvas can draw them. Without a graphics card, drawing them directly would cost the processor
+ * many times as much, because their colours would be converted pixel by pixel.
  */
 export function createPictureCopy() {
   const canvas = new OffscreenCanvas(1, 1);

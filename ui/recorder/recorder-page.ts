@@ -6,11 +6,11 @@ import type { CaptureHost } from './capture';
 const ELAPSED_EVERY_MS = 200;
 
 type Page = {
-  /** The recorder is told once what to record. */
+  /** Called once with what to record. */
   record: (config: RecorderConfig) => unknown;
   takeControl: (control: RecorderControlAction) => unknown;
   takeProgress: (percent: unknown) => void;
-  /** Tells how long the capture is by now. */
+  /** Publishes how long the capture is so far. */
   tell: () => void;
   host: Pick<CaptureHost, 'setNotice' | 'clearNotice'>;
 };
@@ -32,7 +32,10 @@ export const recorderLog =
   (event: string, fields: Record<string, unknown> = {}) =>
     murri.recorderLog({ event, liveMs: 0, pausedMs: 0, durationMs: 0, ...fields });
 
-/** The progress of a transcription stands where errors do, and takes back only its own words. */
+/**
+ * Returns what to show in the line for errors, which also shows the progress of a transcription. After the
+ * transcription, only its own text is removed.
+ */
 export function createProgressLine(textOf: (percent: number) => string) {
   let own = '';
   return (percent: unknown, shown: string): string => {

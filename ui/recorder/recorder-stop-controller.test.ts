@@ -30,7 +30,7 @@ test.each<[name: string, steps: [at: number, step: 'pause' | 'resume' | 'freezeS
   expect(clock.snapshot()).toMatchObject(expected);
 });
 
-test('a clock that is set back shows, a correction by a millisecond does not', () => {
+test('notices when the clock is set back, but not a correction by a millisecond', () => {
   const clock = createRecordingClock();
   clock.markLive(0);
   expect([5_000, 4_999].map((at) => clock.snapshot(at).monotonic)).toEqual([true, true]);
@@ -76,7 +76,7 @@ beforeEach(() => {
   phases = [];
 });
 
-test('the first of two stops saves the capture, step by step', async () => {
+test('saves the capture step by step at the first stop, and ignores the second', async () => {
   const controller = controllerWith({});
   controller.handleControl({ action: 'stop', source: 'menu' });
   controller.handleControl({ action: 'pause' });
@@ -113,7 +113,7 @@ test.each<[Partial<RecorderStopHooks<Saved>>, sentence: string, aborts: boolean]
     'Nothing was saved from this capture. If audio was recorded it is kept on disk for recovery.',
     false,
   ],
-])('a stop without a result says what is left (%#)', async (hooks, sentence, aborts) => {
+])('tells the user what is left if a stop saved nothing (%#)', async (hooks, sentence, aborts) => {
   const controller = controllerWith(hooks);
   await controller.requestStop();
   expect(phases.at(-1)).toBe(`error: ${sentence}`);

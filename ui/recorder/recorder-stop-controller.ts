@@ -11,12 +11,12 @@ export type RecorderStopHooks<Saved> = {
   now?: () => number;
   pauseMedia: () => void;
   resumeMedia: () => void;
-  /** Ends drawing and encoding, and lets go of the devices. */
+  /** Ends drawing and encoding, and releases the devices. */
   freezeMedia: () => Promise<void>;
   drainWrites: () => Promise<void>;
   hasSession: () => boolean;
   isAi: () => boolean;
-  /** Lets go of a capture that never began. */
+  /** Discards a capture that never began. */
   abortEmpty?: () => Promise<void>;
   save: (snapshot: ClockSnapshot) => Promise<Saved | null | undefined>;
   onSaved?: (saved: Saved) => Promise<void>;
@@ -26,7 +26,7 @@ export type RecorderStopHooks<Saved> = {
 
 export type RecorderStopController = ReturnType<typeof createRecorderStopController>;
 
-/** Pauses, resumes and ends a capture. Whoever asks for a stop first gets it; everybody else is ignored meanwhile. */
+/** Pauses, resumes and ends a capture. While it stops, further requests to stop are ignored. */
 export function createRecorderStopController<Saved>(hooks: RecorderStopHooks<Saved>) {
   const { now = Date.now } = hooks;
   const clock = createRecordingClock(now);
@@ -62,12 +62,12 @@ export function createRecorderStopController<Saved>(hooks: RecorderStopHooks<Sav
       }
       log(paused ? 'pause' : 'resume');
     }
-    // Also when nothing changed: whoever asked may show the wrong state.
+    // This is published even if nothing has changed, because the window that asked may show the wrong state.
     publish();
     return clock.isPaused();
   }
 
-  /** The sentence that says why nothing was saved; empty when the capture is in the library. */
+  /** Returns a message that says why nothing was saved, or an empty text if the capture is in the library. */
   async function stopAndSave(): Promise<string> {
     await hooks.freezeMedia();
     log('recorder-stopped');
@@ -114,7 +114,7 @@ export function createRecorderStopController<Saved>(hooks: RecorderStopHooks<Sav
       return stopSource;
     },
     isPaused: clock.isPaused,
-    /** With the length of what was recorded before this moment. */
+    /** Starts the clock. `leadMs` is how long the capture has already been recording. */
     markLive(leadMs = 0) {
       clock.markLive(now() - leadMs);
       log('live');

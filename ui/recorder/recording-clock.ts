@@ -1,4 +1,4 @@
-/** What a clock said at one moment. */
+/** The state of a recording clock at one moment. */
 export type ClockSnapshot = {
   /** Recorded time, without the pauses. */
   liveMs: number;
@@ -10,17 +10,19 @@ export type ClockSnapshot = {
   stopAt: number | null;
 };
 
-/** Milliseconds since 1970, without those during which the computer slept: then nothing is recorded. */
+/**
+ * Returns milliseconds since 1970, without the time during which the computer slept, because nothing was recorded then.
+ */
 export const timeAwake = () => performance.timeOrigin + performance.now();
 
 export type RecordingClock = ReturnType<typeof createRecordingClock>;
 
-/** A clock that jumps by less than this has only been corrected. */
+/** If the system's clock jumps by less than this, it has only been corrected. */
 const JITTER_MS = 1;
 
 /**
- * The length of a capture. It leaves out pauses and stands still from the moment a stop is asked for, so that the seconds
- * of saving never count.
+ * Measures the length of a capture without its pauses. It stops when the user asks for a stop, so that the seconds of
+ * saving don't count.
  */
 export function createRecordingClock(now: () => number = Date.now) {
   let liveStart: number | null = null;
@@ -30,7 +32,7 @@ export function createRecordingClock(now: () => number = Date.now) {
   let highest = { live: 0, paused: 0 };
   let monotonic = true;
 
-  /** Both times together, because a reading also tells whether the clock ran backwards. */
+  /** Reads both times together, because this also checks whether the clock ran backwards. */
   function read(at: number) {
     const end = stopAt ?? at;
     const openPause = pauseStart === null ? 0 : Math.max(0, end - pauseStart);

@@ -3,14 +3,14 @@ export const LIVE_SAMPLE_RATE = 16_000;
 
 export type Resample = (block: Float32Array) => Float32Array;
 
-/** Turns the blocks of one stream into another sample rate as if they were one long block. */
+/** Converts the blocks of a stream to another sample rate, as if they were one long block. */
 export function createResampler(inputRate: number, outputRate = LIVE_SAMPLE_RATE): Resample {
   const ratio = inputRate / outputRate;
   if (!Number.isFinite(ratio) || ratio <= 0) throw new Error('Invalid audio sample rate');
   if (ratio === 1) return (block) => block.slice();
 
   let kept = new Float32Array(0);
-  /** Places in the whole stream: of the first kept sample, and of the next one to be made. */
+  /** Positions in the whole stream: of the first kept sample, and of the next sample to return. */
   let keptAt = 0;
   let nextOutput = 0;
 

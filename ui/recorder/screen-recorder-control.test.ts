@@ -37,7 +37,7 @@ function whenSaid() {
   };
 }
 
-/** A recorder whose captures start when the test says so. */
+/** Opens a recorder whose captures start when the test says so. */
 async function openRecorder(
   config: Partial<RecorderConfig> = {},
   answers: Partial<Record<keyof MurriBridge, unknown>> = {},
@@ -115,7 +115,7 @@ async function openRecorder(
 
 const afterSeconds = (seconds: number) => vi.advanceTimersByTimeAsync(seconds * 1000);
 
-test('the recorder counts to the start, tells its time without pauses and sleep, and closes when the capture is saved', async () => {
+test('counts down, measures the time without pauses and sleep, and closes when the capture is saved', async () => {
   const recorder = await openRecorder({}, { finishRecording: { id: 'one' } });
   await afterSeconds(3.9);
   expect(recorder.statuses.map(({ phase, count }) => `${phase} ${count}`).slice(1)).toEqual(
@@ -138,7 +138,7 @@ test('the recorder counts to the start, tells its time without pauses and sleep,
   expect(recorder.calls).toContain('recorderDone');
 });
 
-test('a refused microphone stops the recorder before it counts, until the user goes on without it', async () => {
+test('shows an error instead of the countdown if the microphone is blocked, until the user goes on without it', async () => {
   const allowed = { capturePreflight: { action: 'proceed' } };
   const recorder = await openRecorder({ mic: true, preflight: blocked }, allowed);
   expect(recorder.status()).toMatchObject({ phase: 'error', error: blocked.message, preflight: blocked });
@@ -149,7 +149,7 @@ test('a refused microphone stops the recorder before it counts, until the user g
   expect(recorder.status().preflight).toBeUndefined();
 });
 
-test('a failed start says why, and is tried again at once', async () => {
+test('says why a start failed, and tries again without a countdown', async () => {
   const recorder = await openRecorder();
   await afterSeconds(4);
   await recorder.captures[0]?.start('That screen is no longer available. Go back and pick it again.');
@@ -160,14 +160,14 @@ test('a failed start says why, and is tried again at once', async () => {
   expect(recorder.status()).toMatchObject({ phase: 'recording', error: '' });
 });
 
-test('on macOS a failure about the screen permission shows the way to the settings', async () => {
+test('offers the system settings on macOS if the permission to record the screen is missing', async () => {
   const recorder = await openRecorder({}, { platform: 'darwin' });
   await afterSeconds(4);
   await recorder.captures[0]?.start(notStartedMessage('darwin'));
   expect(recorder.status()).toMatchObject({ phase: 'error', preflight: { settingsPane: 'screen', skipMic: false } });
 });
 
-test('the word to begin waits until everything is open', async () => {
+test('shows "Go" only when everything is open', async () => {
   const recorder = await openRecorder({}, {}, { isSlow: true });
   await afterSeconds(6);
   expect(recorder.status()).toMatchObject({ phase: 'countdown', count: 1 });
@@ -177,7 +177,7 @@ test('the word to begin waits until everything is open', async () => {
   expect(recorder.calls).toContain('capture.start');
 });
 
-test('what cannot be opened ends the countdown at once', async () => {
+test("ends the countdown at once if something can't be opened", async () => {
   const recorder = await openRecorder({}, {}, { isSlow: true });
   await afterSeconds(1);
   await recorder.captures[0]?.ready('Capture did not start.');
@@ -189,7 +189,7 @@ test('what cannot be opened ends the countdown at once', async () => {
 test.each([
   ['during the countdown', 2],
   ['while it starts', 4],
-])('a cancel %s closes the recorder and every device', async (_name, seconds) => {
+])('closes the recorder and every device if the user cancels %s', async (_name, seconds) => {
   const recorder = await openRecorder();
   await afterSeconds(seconds);
   await recorder.control({ action: 'cancel-start' });
@@ -198,7 +198,7 @@ test.each([
   expect(recorder.calls.includes('capture.start')).toBe(seconds === 4);
 });
 
-test('a stop before anything is recorded drops the session first, and then the recorder', async () => {
+test('discards the session and then closes the recorder if it is stopped before anything is recorded', async () => {
   const recorder = await openRecorder();
   await afterSeconds(4);
   await recorder.control({ action: 'stop' });
@@ -206,7 +206,7 @@ test('a stop before anything is recorded drops the session first, and then the r
   expect(recorder.status().error).toBe('Nothing was captured. Start again and wait for Recording before you stop.');
 });
 
-test('a capture that cannot be saved does not keep the recorder open for ever', async () => {
+test('closes the recorder after saving has failed twice', async () => {
   const recorder = await openRecorder();
   await afterSeconds(4);
   await recorder.captures[0]?.start();
@@ -218,7 +218,7 @@ test('a capture that cannot be saved does not keep the recorder open for ever', 
   expect(recorder.calls).toContain('abortRecorder');
 });
 
-test('a capture that could not be saved is saved once more, and not left for another', async () => {
+test('saves the same capture when the user tries again after a failure, instead of starting another', async () => {
   const answers = { finishRecording: userError('LIBRARY_AWAY', 'Connect the drive.') as unknown };
   const recorder = await openRecorder({}, answers);
   await afterSeconds(4);
@@ -231,7 +231,7 @@ test('a capture that could not be saved is saved once more, and not left for ano
   expect(recorder.calls).toContain('recorderDone');
 });
 
-test('of an empty capture nobody is told that it is kept', async () => {
+test("doesn't say that an empty capture was kept", async () => {
   const [, sentence] = told.recordingEmpty;
   const overTheBridge = new Error(`Error invoking remote method 'finish-recording': Error: ${sentence}`);
   const recorder = await openRecorder({}, { finishRecording: overTheBridge });
@@ -241,7 +241,7 @@ test('of an empty capture nobody is told that it is kept', async () => {
   expect(recorder.status()).toMatchObject({ phase: 'error', error: sentence, kept: false });
 });
 
-test('the transcription of an earlier recording does not disturb the countdown', async () => {
+test("doesn't show the transcription of an earlier recording during the countdown", async () => {
   const recorder = await openRecorder();
   recorder.hear('onTranscribeProgress', 42);
   expect(recorder.status().error).toBe('');

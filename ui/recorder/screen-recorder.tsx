@@ -3,10 +3,10 @@ import { bridge } from '../bridge';
 import { useLocale } from '../locale';
 import { createScreenRecorderControl, type ScreenRecorderControl } from './screen-recorder-control';
 
-/** One for the life of the window: a view that is drawn anew must not start a second capture. */
+/** Created once per window: rendering the component again must not start a second capture. */
 let control: ScreenRecorderControl | undefined;
 
-/** Records the screen out of sight. What the user sees of it is the overlay's. */
+/** Records the screen in a hidden window. What the user sees is the overlay. */
 export function ScreenRecorder() {
   const { t } = useLocale();
   const translate = useRef(t);

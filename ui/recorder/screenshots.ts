@@ -7,14 +7,14 @@ const JPEG_QUALITY = 0.72;
 type ScreenshotsOptions = {
   host: Pick<CaptureHost, 'murri' | 'clock'>;
   attempt: CaptureAttempt;
-  /** Of this moment; null while there is none. */
+  /** Takes a picture of this moment. Returns null while there is none. */
   picture: (quality: number) => Promise<Uint8Array> | null;
   isPaused: () => boolean;
 };
 
 export type Screenshots = ReturnType<typeof createScreenshots>;
 
-/** The numbered pictures of a capture for AI, taken by themselves or when the user asks for one. */
+/** Takes the numbered screenshots of a capture for AI, automatically and when the user asks for one. */
 export function createScreenshots({ host: { murri, clock }, attempt, picture, isPaused }: ScreenshotsOptions) {
   let isAutomatic = true;
   let intervalMs = clampShotInterval(0);
@@ -55,13 +55,13 @@ export function createScreenshots({ host: { murri, clock }, attempt, picture, is
   }
 
   return {
-    /** With the user's last choices. */
+    /** Loads the user's last choices. */
     async prepare() {
       const settings = await murri.getSettings().catch(() => null);
       isAutomatic = settings?.aiAutoShots !== false;
       intervalMs = clampShotInterval(Number(settings?.aiShotIntervalSec) * 1000);
     },
-    /** Once the capture has begun, and when its display has come back. */
+    /** Called when the capture has begun, and when its display has come back. */
     restart,
     stop,
 

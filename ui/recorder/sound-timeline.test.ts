@@ -11,7 +11,10 @@ type Device = {
   jitterMs: number;
 };
 
-/** What is left of a sound that a device delivers, piece by piece. Its clock and some pieces may go wrong. */
+/**
+ * Returns what the timeline makes of a sound that a device delivers piece by piece. The device's clock may be wrong,
+ * and pieces may be lost.
+ */
 function heard(
   soundAt: (seconds: number) => number,
   {
@@ -36,14 +39,14 @@ function heard(
   return left;
 }
 
-/** A thousandth of a second long, once a second. */
+/** A click that lasts a thousandth of a second, once a second. */
 const clicks = (seconds: number) => (seconds % 1 < 0.001 ? Math.sin((seconds % 1) * 1000 * Math.PI) : 0);
 
 test.each([
-  ['a clock that runs 300 millionths fast', { realRate: SOUND_RATE * 1.0003 }],
-  ['another sample rate, and times that are never quite right', { toldRate: 44_100, jitterMs: 5 }],
-  ['half a second that got lost', { isLost: (atMs: number) => atMs > 10_200 && atMs < 10_700 }],
-])('sounds stay where they were taken: %s', (_name, device) => {
+  ['a clock that runs 0.03 % fast', { realRate: SOUND_RATE * 1.0003 }],
+  ['another sample rate and inexact times', { toldRate: 44_100, jitterMs: 5 }],
+  ['half a second of lost sound', { isLost: (atMs: number) => atMs > 10_200 && atMs < 10_700 }],
+])('keeps sounds at the time when they were captured, despite %s', (_name, device) => {
   const left = heard(clicks, device);
   const misplaced = [];
   let found = 0;
@@ -58,7 +61,7 @@ test.each([
   expect(Math.max(...misplaced)).toBeLessThan(10);
 });
 
-test('a tone is as clean at another sample rate as it was', () => {
+test('keeps a tone clean when it is converted from another sample rate', () => {
   const tone = (hertz: number) => (seconds: number) => Math.sin(2 * Math.PI * hertz * seconds);
   for (const hertz of [440, 9_000]) {
     const left = heard(tone(hertz), { seconds: 2, toldRate: 44_100 }).subarray(SOUND_RATE / 2, SOUND_RATE);

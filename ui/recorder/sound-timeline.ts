@@ -1,24 +1,25 @@
 import { createInterpolation, REACH } from './interpolation';
 
-/** Every rate that Opus does not know would be turned into this one anyway. */
+/** Opus would convert any rate that it doesn't support to this one anyway. */
 export const SOUND_RATE = 48_000;
 export const CHANNELS = 2;
 
 const LENGTH = 8 * SOUND_RATE;
-/** Samples of a piece that the next one is joined to. */
+/** How many samples of a piece are kept, to join the next piece to them. */
 const KEPT = 2 * REACH + 1;
 const LONGEST_PIECE = SOUND_RATE;
 
-/** More than this cannot come from a clock: something is missing. */
+/** A larger difference can't come from an inaccurate clock, so some sound is missing. */
 const GAP = 0.06 * SOUND_RATE;
 /**
- * The times that a busy computer tells of its pieces wander by twenty milliseconds for seconds, while their samples follow
- * each other without a gap. So only what they say for long counts, and what is nearly right stays as it is.
+ * How long a difference between the clocks has to last until it fully counts. On a busy computer, the reported times of
+ * the pieces are off by up to twenty milliseconds for seconds, although their samples follow each other without a gap.
+ * Differences below `NEARLY` are ignored.
  */
 const BELIEVED_AFTER_S = 10;
 const NEARLY = 0.005 * SOUND_RATE;
 const BACK_WITHIN = 10 * SOUND_RATE;
-/** Nobody hears that a sound runs so much faster or slower for a while. */
+/** How much faster or slower a sound may be played to catch up. Nobody hears this difference. */
 const MOST_STRETCH = 0.002;
 
 export type SoundPiece = { atMs: number; planes: Float32Array<ArrayBuffer>[] };
@@ -26,21 +27,21 @@ export type SoundPiece = { atMs: number; planes: Float32Array<ArrayBuffer>[] };
 type Source = {
   sampleRate: number;
   valueAt: ReturnType<typeof createInterpolation>;
-  /** Where the next sample that it delivers belongs. */
+  /** The position of the next sample that it delivers. */
   next: number;
-  /** How far the sound has come. */
+  /** The position up to which its sound has been written. */
   written: number;
-  /** By how much `next` is too early, and how many pieces have said so. */
+  /** How much `next` is too early, as an average over this many `pieces`. */
   late: number;
   pieces: number;
-  /** The samples that those to come are joined to. */
+  /** The last samples of the previous piece, to join the next one to them. */
   last: Float32Array[];
 };
 
 /**
- * Lays the sounds of several devices over each other, each at the time at which it was taken. Their clocks differ from
- * the computer's, and a busy computer loses some of what they deliver: counting samples would let them run away from the
- * picture.
+ * Mixes the sounds of several devices, each at the time at which it was captured. Just counting samples would let sound
+ * and picture drift apart: the clocks of the devices differ from the computer's, and a busy computer loses some
+ * samples.
  */
 export function createSoundTimeline(startMs: number) {
   const placeOf = (atMs: number) => (atMs * SOUND_RATE) / 1000;
@@ -69,7 +70,10 @@ export function createSoundTimeline(startMs: number) {
   }
 
   return {
-    /** Answers until when this device has been heard: the last few samples wait for those that come after them. */
+    /**
+     * Adds a piece of sound. Returns the time up to which the sound of this device is complete: the last few samples
+     * wait for the next piece.
+     */
     add(name: string, planes: Float32Array[], sampleRate: number, atMs: number): number {
       const place = placeOf(atMs);
       const source = sourceFor(name, sampleRate, place);
@@ -97,7 +101,10 @@ export function createSoundTimeline(startMs: number) {
       return (source.written * 1000) / SOUND_RATE;
     },
 
-    /** The next piece of what was heard before a time; nothing is added to it any more. Null when all of it is taken. */
+    /**
+     * Returns the next piece of the sound before the given time, or null if all of it has been taken. Nothing can be
+     * added to that piece any more.
+     */
     take(untilMs: number): SoundPiece | null {
       const length = Math.min(LONGEST_PIECE, Math.round(placeOf(untilMs)) - taken);
       if (length <= 0) return null;

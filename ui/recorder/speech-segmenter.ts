@@ -3,16 +3,22 @@ import type { AudioGraph } from './audio-mix';
 
 const TAP_FRAMES = 4096;
 const NOISE_FLOOR_BLOCKS = 16;
-/** Speech goes on through the short silences between words. */
+/** How long speech continues after the last loud block, to include the short silences between words. */
 const HANGOVER_MS = 280;
-/** The first sound of a word is too quiet to be noticed. */
+/** How much earlier speech begins than it is detected: the first sound of a word is too quiet. */
 const PRE_ROLL_MS = 80;
 
-/** Without headphones the microphone hears what the speakers play: later, and for a little longer. */
+/**
+ * How many blocks an echo may last. Without headphones, the microphone also hears the speakers, a little later and a
+ * little longer.
+ */
 const ECHO_BLOCKS = 6;
-/** It may hear the beginning a moment before their own sound is there. */
+/** How much earlier the microphone may hear the speakers than their own sound arrives here. */
 const ECHO_AHEAD_MS = 250;
-/** Of ten seconds, people are silent for at least one. Most music and noise isn't. */
+/**
+ * These tell speech from other sounds: people are silent for at least one of ten seconds, but most music and noise
+ * isn't.
+ */
 const RECENT_BLOCKS = 120;
 const PAUSE_SHARE = 0.1;
 const LOUDER_THAN_PAUSE = 5;
@@ -23,7 +29,10 @@ const speechThreshold = (noiseFloor: number) => Math.max(0.025, 4 * noiseFloor);
 export type SpeechSegmenter = ReturnType<typeof createSpeechSegmenter>;
 type OnSpeechRange = (startMs: number, endMs: number) => void;
 
-/** Whether the microphone may be hearing others, by the levels of what the speakers play. */
+/**
+ * Creates a function that takes the level of what the speakers play, and returns whether the microphone may be hearing
+ * other people.
+ */
 function createEchoDetector() {
   let recent: number[] = [];
   return (level: number) => {
@@ -34,8 +43,8 @@ function createEchoDetector() {
 }
 
 /**
- * The rule without the sound device: when the levels of consecutive blocks are the user's speech. While others speak
- * nobody can tell, and it counts as theirs. Before the capture begins, the clock stands at 0.
+ * Finds the user's speech in the levels of consecutive blocks, without needing a sound device. While others speak, the
+ * user's voice can't be told from theirs, so it doesn't count. Before the capture begins, the clock stays at 0.
  */
 export function createSpeechDetector(clock: () => number, onRange: OnSpeechRange) {
   let noiseFloor = 0;
@@ -58,7 +67,7 @@ export function createSpeechDetector(clock: () => number, onRange: OnSpeechRange
         noiseFloor = (noiseFloor * blocks + level) / (blocks + 1);
         blocks += 1;
       } else {
-        // Whoever talked from the start made the room seem loud; the first pause tells how quiet it is.
+        // If the user talks from the start, the room seems loud. The first pause shows how quiet it is.
         noiseFloor = Math.min(noiseFloor, level);
       }
       if (mayBeEcho) close(at - ECHO_AHEAD_MS);
@@ -68,7 +77,7 @@ export function createSpeechDetector(clock: () => number, onRange: OnSpeechRange
       } else if (start !== null && (at >= openUntil || at === 0)) close(at);
     },
     flush: () => close(now()),
-    /** Another microphone has a noise of its own. What the speakers play goes on. */
+    /** Measures the background noise anew, because each microphone has its own. The echo detector just continues. */
     changeMicrophone() {
       close(now());
       blocks = 0;
@@ -76,13 +85,13 @@ export function createSpeechDetector(clock: () => number, onRange: OnSpeechRange
   };
 }
 
-/** Tells when the user speaks into the microphone, in recorded time. */
+/** Reports when the user speaks into the microphone, in recorded time. */
 export function createSpeechSegmenter({ context, speakers }: AudioGraph, clock: () => number, onRange: OnSpeechRange) {
   const detector = createSpeechDetector(clock, onRange);
   let isPaused = false;
   let endTap = () => {};
   return {
-    /** Another microphone takes the place of the one before. */
+    /** Listens to this microphone instead of the previous one. */
     listen(microphone: MediaStream) {
       detector.changeMicrophone();
       endTap();

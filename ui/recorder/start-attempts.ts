@@ -5,43 +5,43 @@ type Startable = Pick<Capture, 'prepare' | 'start' | 'stop' | 'release'>;
 
 type Start<Made> = {
   create: () => Made;
-  /** The desktop asks the user what to share before anything counts down. */
+  /** Whether the desktop asks the user what to share before the countdown. */
   asksFirst: boolean;
-  /** The user has answered. */
+  /** Called when the user has answered. */
   answered: () => void;
   from?: number;
   count: (count: number) => void;
-  /** The countdown is over. */
+  /** Called when the countdown is over. */
   starting?: () => void;
   failed: (error: unknown) => void;
-  /** The user shares nothing. */
+  /** Called when the user declines to share anything. */
   refused: () => Promise<unknown>;
 };
 
-/** The starts of a recorder, one after the other: whatever ends one, it goes no further. */
+/** Runs the starts of a recorder, one after the other. A start that was ended doesn't continue. */
 export function createStartAttempts<Made extends Startable>() {
   let capture: Made | null = null;
   let attempt = 0;
 
-  /** Nothing that still arrives is kept. */
+  /** Ends the current start and stops its capture. */
   function end() {
     attempt += 1;
     capture?.stop();
   }
 
-  /** The same, and every device is free again. */
+  /** Like `end`, but also releases every device. */
   function letGo() {
     end();
     capture?.release();
   }
 
   return {
-    /** The latest one, also after its end. */
+    /** The latest capture, even after its end. */
     capture: () => capture,
     end,
     letGo,
 
-    /** Everything that the capture needs opens while the numbers go by. */
+    /** Starts a capture. Everything that it needs is opened during the countdown. */
     async start({ create, asksFirst, answered, from, count, starting, failed, refused }: Start<Made>) {
       letGo();
       const mine = attempt;

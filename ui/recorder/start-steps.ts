@@ -5,12 +5,12 @@ import { stopTracks } from './media-tracks';
 
 type StepLog = (event: string, fields: Record<string, unknown>) => void;
 
-/** A slow device must not use up the time of what works on this computer alone. */
+/** The least time for steps that need no device, even if a slow device has used up the time of the start. */
 const LOCAL_STEP_MS = 2000;
 
 export type StartSteps = ReturnType<typeof createStartSteps>;
 
-/** The waits of a start: each is logged, and none is longer than the start may take. */
+/** Runs and logs the steps of a start, within a common time limit. */
 export function createStartSteps(log: StepLog) {
   const deadline = performance.now() + DEFAULT_WAIT_MS;
   const leftMs = () => Math.max(0, deadline - performance.now());
@@ -30,9 +30,9 @@ export function createStartSteps(log: StepLog) {
 
   return {
     leftMs,
-    /** The capture needs this, and it fails only when this computer does. */
+    /** For steps that the capture needs, and that only fail if something is wrong with this computer. */
     local: <Value>(name: string, work: Promise<Value>) => step(name, work, Math.max(LOCAL_STEP_MS, leftMs())),
-    /** The capture can do without it: undefined when it does not open in time. */
+    /** For devices that the capture can do without. Returns undefined if the device doesn't open in time. */
     async device(name: string, opening: Promise<MediaStream | null>): Promise<MediaStream | null | undefined> {
       try {
         return await step(name, opening, leftMs());

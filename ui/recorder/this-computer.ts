@@ -7,6 +7,6 @@ export const isLowEndHere = () =>
     memoryGb: (navigator as { deviceMemory?: number }).deviceMemory,
   });
 
-/** How this computer can record in a quality. */
+/** Returns how this computer can record in the given quality. */
 export const profileHere = (quality: RecordingQuality | undefined): CaptureProfile =>
   captureProfile(quality, isLowEndHere());

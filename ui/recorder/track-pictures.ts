@@ -3,9 +3,9 @@ import { isLive } from './media-tracks';
 import { readTrack } from './track-reader';
 import { withoutShadow } from './window-shadow';
 
-/** A few, so that a busy moment of the page costs no picture. */
+/** How many frames may wait, so that none is lost while the page is busy for a moment. */
 const WAITING = 4;
-/** Engines stand in with a picture of this size for a display that they don't get. */
+/** Browsers deliver frames of this size for a display that they can't capture. */
 const NOTHING_PX = 2;
 const LOOKS_AGAIN_AFTER_MS = 500;
 
@@ -13,8 +13,8 @@ export type TrackPicture = { frame: VideoFrame; takenAt: number };
 export type TrackPictures = ReturnType<typeof createTrackPictures>;
 
 /**
- * The pictures of a display or a camera as they are taken. A video element would draw each of them, for nobody. Those of a
- * window come without its shadow.
+ * Reads the frames of a display or a camera as they are captured. A video element would also draw each of them, for
+ * nothing. With `findWindow`, frames come without the shadow of the recorded window.
  */
 export function createTrackPictures(findWindow?: () => Promise<Rectangle | null>) {
   let latest: TrackPicture | null = null;
@@ -50,18 +50,22 @@ export function createTrackPictures(findWindow?: () => Promise<Rectangle | null>
 
   return {
     onPicture,
-    /** Closed with the next one. Whoever holds several makes the engine stop capturing. */
+    /**
+     * The latest frame. It is closed when the next one arrives, because the browser stops capturing if a page keeps
+     * several.
+     */
     latest: () => latest,
     /**
-     * The first picture of a screen that a Wayland desktop shares can come before anybody looks, and as long as nothing
-     * changes there is no other. But the browser shows it once more to whoever looks anew.
+     * Reads the frames of a track. `isShared` is for screens that a Wayland desktop shares: the first frame may arrive
+     * before anything reads it, and no other follows until something changes. But each new reader gets that frame
+     * again, so new readers are started until a frame arrives.
      */
     follow(track: MediaStreamTrack, { isShared = false }: { isShared?: boolean } = {}) {
       clearInterval(looking);
       look(track);
       if (isShared) looking = setInterval(() => isLive(track) && look(track), LOOKS_AGAIN_AFTER_MS);
     },
-    /** The next picture that was taken after a moment. */
+    /** Resolves with the first frame that was captured after the given time. */
     takenAfter(momentMs: number): Promise<TrackPicture> {
       return new Promise((resolve) => {
         const end = onPicture(look);
@@ -73,7 +77,7 @@ export function createTrackPictures(findWindow?: () => Promise<Rectangle | null>
         look();
       });
     },
-    /** Nothing is shown any more until another track is followed. */
+    /** Stops reading and forgets the latest frame, until another track is followed. */
     forget,
     stop() {
       forget();

@@ -1,25 +1,29 @@
-/** What a track delivers, piece by piece, each with the time at which it was taken, on the clock of `performance.now`. */
+/**
+ * Reads what a track delivers, piece by piece. Each comes with the time of its capture, on the clock of
+ * `performance.now`.
+ */
 
 type Piece = VideoFrame | AudioData;
 type Processor = new (init: { track: MediaStreamTrack; maxBufferSize: number }) => { readable: ReadableStream<Piece> };
 
-/** Times that are further from the page's clock than this go by another one. */
+/** If a time differs from the page's clock by more than this, it comes from another clock. */
 const SAME_CLOCK_MS = 5000;
 
 type TrackReader<Kind extends Piece> = {
   track: MediaStreamTrack;
-  /** How many pieces may wait while the page is busy; the oldest ones go first. */
+  /** How many pieces may wait while the page is busy. If there are more, the oldest ones are dropped. */
   waiting: number;
-  /** Whoever gets a piece closes it. */
+  /** Receives each piece, and has to close it. */
   take: (piece: Kind, takenAt: number) => void;
-  /** The track delivers nothing any more. */
+  /** Called when the track delivers nothing any more. */
   ended?: () => void;
 };
 
 export function readTrack<Kind extends Piece>({ track, waiting, take, ended }: TrackReader<Kind>): () => void {
   const { MediaStreamTrackProcessor } = globalThis as unknown as { MediaStreamTrackProcessor: Processor };
   const reader = new MediaStreamTrackProcessor({ track, maxBufferSize: waiting }).readable.getReader();
-  // Sounds tell their time on the page's clock, pictures on the computer's. The quickest one shows how far apart they are.
+  // Sounds have times on the page's clock, frames on the computer's. The piece that arrived fastest shows the
+  // difference.
   let apart = Number.POSITIVE_INFINITY;
   let isOver = false;
 
@@ -27,7 +31,7 @@ export function readTrack<Kind extends Piece>({ track, waiting, take, ended }: T
     for (;;) {
       const { value, done } = await reader.read();
       if (done) return;
-      // It was on its way when somebody has stopped reading.
+      // The piece was already on its way when reading was stopped.
       if (isOver) return value.close();
       const time = value.timestamp / 1000;
       apart = Math.min(apart, performance.now() - time);

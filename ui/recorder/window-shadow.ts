@@ -2,7 +2,9 @@ import type { Rectangle } from '../../platform';
 
 type Take = (frame: VideoFrame, takenAt: number) => void;
 
-/** The colours of a picture can be coarser than its brightness, so it is cut between two pixels of them. */
+/**
+ * Rounds to an even number. The colours of a frame may be stored for two by two pixels, and a cut must not split those.
+ */
 const even = (round: (value: number) => number, value: number) => 2 * round(Math.round(value) / 2);
 
 const sizeOf = ({ codedWidth, codedHeight }: VideoFrame) => `${codedWidth}×${codedHeight}`;
@@ -18,8 +20,8 @@ function cut(frame: VideoFrame, { x, y, width, height }: Rectangle): VideoFrame 
 }
 
 /**
- * Takes the shadow off the pictures of a window, where it is black, and hands them on. `find` tells where the window lies in
- * its picture.
+ * Removes the shadow of a window, which is black in its frames, and passes them on. `find` returns where the window is
+ * in its frame.
  */
 export function withoutShadow(find: () => Promise<Rectangle | null>, take: Take): Take {
   let content: Rectangle | null = null;
@@ -29,7 +31,8 @@ export function withoutShadow(find: () => Promise<Rectangle | null>, take: Take)
 
   async function handOn() {
     isLooking = true;
-    // A window that fills the screen has no shadow any more, and a picture of another size. It may be the last one for long.
+    // A window that fills the screen loses its shadow, and its frames change their size. This frame may be the last one
+    // for a long time, so it has to be right.
     while (next && sizeOf(next.frame) !== sizeWhenFound) {
       sizeWhenFound = sizeOf(next.frame);
       content = await find().catch(() => content);

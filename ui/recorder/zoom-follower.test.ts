@@ -3,7 +3,7 @@ import { createZoomFollower, hexToRgba } from './zoom-follower';
 
 const at = (t: number, x: number, more = {}) => ({ u: 0.5, v: 0.5, x, y: 0, click: false, t, ...more });
 
-test('the picture comes closer while the pointer moves fast, and goes back when it rests', () => {
+test('zooms in while the pointer moves fast, and out again when it rests', () => {
   const follower = createZoomFollower({ zoom: true, bounce: true, zoomSpeed: 'normal' });
   let scale = 0;
   for (let t = 0; t < 20_000; t += 16) {
@@ -14,12 +14,12 @@ test('the picture comes closer while the pointer moves fast, and goes back when 
   for (let t = 20_000; t < 40_000; t += 100) follower.push(at(t, 16_800));
   for (let t = 20_000; t < 40_000; t += 33) scale = follower.frame(t).scale;
   expect(scale).toBeCloseTo(1, 3);
-  // After a stall of a minute it does not jump.
+  // After a stall of a minute, the picture doesn't jump.
   follower.push(at(40_000, 0, { u: 1 }));
   expect(follower.frame(100_000).x).toBeLessThan(0.55);
 });
 
-test('a click shows for a second, and only inside the picture', () => {
+test('shows a click for a second, and only inside the picture', () => {
   let now = 0;
   const follower = createZoomFollower({ zoom: false, bounce: true, zoomSpeed: 'fast' }, () => now);
   follower.push(at(0, 0, { click: true, u: 1.2 }));

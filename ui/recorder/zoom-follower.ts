@@ -1,10 +1,13 @@
 import type { PointerSample, RecorderConfig } from '../../capture/recorder/recorder-messages';
 
-/** How the recorded picture follows the pointer: closer while it moves fast, with a circle where it clicks. */
+/**
+ * Makes the recorded picture follow the pointer: it zooms in while the pointer moves fast, and shows a circle at each
+ * click.
+ */
 
 const POSITIONS_KEPT_MS = 520;
 const SHORTEST_STRETCH_S = 0.08;
-/** Points per second: below there is no zoom, and this much above it is the whole of it. */
+/** In points per second. Below `SLOWEST` there is no zoom, and at `UP_TO_FULL` above that it is complete. */
 const SLOWEST = 40;
 const UP_TO_FULL = 1600;
 const MOST_ZOOM = 0.55;
@@ -13,7 +16,7 @@ const FIRST_STEP_MS = 16;
 const CENTRE_MS = 700;
 const CLICK_MS = 1000;
 
-/** How much of a new speed counts at once, and how long the picture takes to follow. */
+/** How quickly a new speed of the pointer counts, and how long the picture takes to follow. */
 const SPEEDS = {
   slow: { smoothing: 0.025, zoomTimeConstant: 1600 },
   normal: { smoothing: 0.05, zoomTimeConstant: 920 },
@@ -22,7 +25,7 @@ const SPEEDS = {
 
 export type ZoomFrame = {
   scale: number;
-  /** The point that stays where it is, as fractions of the frame. */
+  /** The point that doesn't move when the picture is zoomed, as fractions of the frame. */
   x: number;
   y: number;
   clicks: { u: number; v: number; fade: number }[];

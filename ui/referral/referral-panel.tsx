@@ -28,13 +28,13 @@ async function readReferral(userId: string): Promise<Shown> {
       return { userId, status: 'ready', record };
     }
   } catch {
-    // The link of last time is still good.
+    // The link from last time is still valid.
   }
   const record = loadReferralCache(userId);
   return { userId, status: record ? 'offline' : 'error', record };
 }
 
-/** Follows the account: after a switch the panel must not go on offering the former user's link. */
+/** Follows the account, so that the panel doesn't offer the previous user's link after a switch. */
 function useReferral(signedIn: boolean): Shown {
   const [userId, setUserId] = useAnswer('', async () => (await bridge().accountStatus()).userId ?? '', [signedIn]);
   useEffect(() => bridge().onAccountStatus(({ userId: id = '' }) => setUserId(id)), [setUserId]);
@@ -45,7 +45,7 @@ function useReferral(signedIn: boolean): Shown {
   return shown?.userId === userId ? shown : { userId, status: 'loading', record: loadReferralCache(userId) };
 }
 
-/** The user's own referral link with ways to pass it on. */
+/** Shows the user's own referral link, and ways to send it. */
 export function ReferralPanel({ signedIn, divider = false }: { signedIn: boolean; divider?: boolean }) {
   const { t } = useLocale();
   const headingId = useId();

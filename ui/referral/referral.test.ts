@@ -3,7 +3,7 @@ import { loadReferralCache, saveReferralCache, shareViaUrl } from './referral';
 
 afterEach(() => vi.unstubAllGlobals());
 
-test('a shared link arrives whole at the service', () => {
+test('passes the complete link to the service that shares it', () => {
   const link = 'https://tavlo.example/r/a b?x=1&y=2';
   for (const app of ['teams', 'slack', 'whatsapp'] as const) {
     expect([...new URL(shareViaUrl(app, link)).searchParams.values()]).toEqual(
@@ -13,7 +13,7 @@ test('a shared link arrives whole at the service', () => {
   }
 });
 
-test('the remembered link belongs to one user, and a broken memory is none', () => {
+test('returns the stored link only to its user, and none if the storage is damaged', () => {
   let stored: string | null = null;
   vi.stubGlobal('localStorage', {
     getItem: () => stored,

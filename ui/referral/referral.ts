@@ -4,9 +4,9 @@ import { REFERRAL_HOST } from '../links';
 export type ReferralRecord = {
   userId: string;
   code: string;
-  /** As the account service gives it, or empty. */
+  /** The link from the account service, or an empty text. */
   link: string;
-  /** The short link to show. */
+  /** The short link that the user sees. */
   display: string;
   friendsJoined: number;
   friendsPaid: number;
@@ -26,11 +26,11 @@ const SHARE_PAGES: Record<ReferralSendApp, (message: string) => string> = {
 export const referralShortLink = (code: string) => `${REFERRAL_HOST}/r/${code}`;
 export const referralShortUrl = (code: string) => `https://${referralShortLink(code)}`;
 
-/** The page where a service asks whom to send the link to. */
+/** Returns the page on which a service asks to whom to send the link. */
 export const shareViaUrl = (app: ReferralSendApp, link: string) =>
   link.trim() ? SHARE_PAGES[app](encodeURIComponent(link)) : '';
 
-/** The link last seen, as long as it is this user's. Storage that can't be read holds none. */
+/** Returns the last known link if it belongs to this user. Null if the storage can't be read. */
 export function loadReferralCache(userId: string | undefined): ReferralRecord | null {
   try {
     const record = JSON.parse(localStorage.getItem(STORAGE_KEY) ?? 'null') as ReferralRecord | null;
@@ -45,7 +45,7 @@ export function saveReferralCache(record: ReferralRecord) {
   try {
     localStorage.setItem(STORAGE_KEY, JSON.stringify(record));
   } catch {
-    // The link is asked for again next time.
+    // The link is requested again next time.
   }
 }
 
@@ -53,6 +53,6 @@ export function clearReferralCache() {
   try {
     localStorage.removeItem(STORAGE_KEY);
   } catch {
-    // It is bound to its user anyway.
+    // The link is only shown to its own user anyway.
   }
 }

@@ -10,7 +10,7 @@ import { sitePages, updateFailureText } from './texts';
 const quietly = (work: Promise<unknown>) => void work.catch(() => {});
 const open = (address: string) => quietly(bridge().openLink(address));
 
-/** The program itself: whether there is a newer one, and the ways out of it. */
+/** Checks for a newer version, and restarts or quits the program. */
 export function ApplicationCard() {
   const { t } = useLocale();
   return (

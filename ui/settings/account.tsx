@@ -16,7 +16,7 @@ type AccountProps = Pick<SettingsCardProps, 'account' | 'onAccountChange'>;
 export function AccountCard({ account, onAccountChange }: AccountProps) {
   const { t } = useLocale();
   const [run, busy] = useAction(t('accountActionFailed'));
-  // Its page needs the account service, which may not answer. Whoever gives up can still log out.
+  // A separate action: this page needs the account service, which may not answer, and the user can still log out.
   const [openConsole, consoleOpens] = useAction(t('accountActionFailed'));
   const { waiting, signIn, cancel } = useBrowserSignIn(onAccountChange);
 
@@ -24,7 +24,7 @@ export function AccountCard({ account, onAccountChange }: AccountProps) {
     run(async () => {
       const status = await request();
       onAccountChange(status);
-      // After logging out, too, the window can show somebody else's recordings.
+      // Logging out can also switch to another account, whose recordings the window then shows.
       showSnack(status.signedIn ? `${t('accountSwitched')} ${status.email}` : t('loggedOut'));
     });
   const logOut = () => {
@@ -90,7 +90,7 @@ export function AccountCard({ account, onAccountChange }: AccountProps) {
   );
 }
 
-/** Signing in happens in the user's browser, where it can take as long as it likes or be given up. */
+/** Signs the user in through their browser. They may take any time for that, or give up. */
 function useBrowserSignIn(onSignedIn: (status: AccountView) => void) {
   const { t } = useLocale();
   const [waiting, setWaiting] = useState(false);
@@ -122,8 +122,8 @@ function AccountPicture({ address }: { address?: string }) {
 }
 
 /**
- * Without an age there are no ads for adults; the account's own page asks for it. It opens signed in, for the browser may
- * know somebody else's account.
+ * Leads to the account's page, which asks for the user's age. Without it, they don't get ads for adults. The page opens
+ * signed in, because the browser may know another account.
  */
 function BirthDateLine({ disabled, onOpen }: { disabled: boolean; onOpen: () => void }) {
   const { t } = useLocale();

@@ -1,7 +1,7 @@
 import { useLocale } from '../locale';
 import { SettingsCard, type SettingsCardProps, Toggle } from './card';
 
-/** The consent that the choice of ads goes by. */
+/** The user's consent to personalised ads. */
 export function PersonalisedAdsCard({ settings, change }: SettingsCardProps) {
   const { t } = useLocale();
   const allowed = settings.velmoPersonalisedAds === true;

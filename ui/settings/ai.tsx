@@ -27,7 +27,7 @@ export function LocalSummariesCard({ settings, change, workspaceTick }: Settings
 
 type Fill = 'ok' | 'near' | 'over';
 
-/** A small model reads the organisation's instructions each time, so they have to be short. */
+/** Returns warnings about the organisation's instructions. They must be short, because a small model reads them. */
 function useInstructionNotices(workspaceTick: number) {
   const ask = async () => {
     const status = await bridge()

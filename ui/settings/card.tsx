@@ -3,32 +3,32 @@ import type { AccountView } from '../../account/account-status';
 import type { PublicSettings, SavedSettings, SettingsPatch } from '../../core/settings-values';
 import { Button, classNames, ToggleState } from '../kit';
 
-/** What the user has typed and not saved. It outlasts a look at another tab. */
+/** What the user has typed but not saved. It is kept while another tab is open. */
 export type TypedSettings = { catalogueUrl: string };
 
-/** What the settings screen hands to each of its cards. */
+/** The properties that the settings screen passes to each of its cards. */
 export type SettingsCardProps = {
   settings: PublicSettings;
-  /** Saves at once and tells the user how that went. Rejects when nothing was saved. */
+  /** Saves at once and tells the user the result. Rejects if nothing was saved. */
   save: (patch: SettingsPatch) => Promise<SavedSettings>;
-  /** The same for a click that nothing follows: the card goes on showing what is saved. */
+  /** The same for a click that needs no further steps. The card continues to show what is saved. */
   change: (patch: SettingsPatch) => void;
-  /** For a change that the main process has made by itself. */
+  /** Reads the settings again after the main process has changed them by itself. */
   readAgain: () => void;
   account: AccountView | null;
   onAccountChange: (status: AccountView) => void;
-  /** Rises when the workspace may have brought other settings. */
+  /** Increases when the workspace may have changed the settings. */
   workspaceTick: number;
   typed: TypedSettings;
   onType: (typed: Partial<TypedSettings>) => void;
 };
 
 type SettingsCardFrameProps = {
-  /** For other screens that lead here. */
+  /** The target for other screens that lead to this card. */
   id?: string;
   title: string;
   help?: ReactNode;
-  /** The switch of the whole card, beside its title. */
+  /** The switch of the whole card, next to its title. */
   control?: ReactNode;
   children?: ReactNode;
 };
@@ -51,15 +51,15 @@ export function SettingsCard({ id, title, help, control, children }: SettingsCar
 
 type ToggleProps = {
   label: string;
-  /** Null as long as nobody knows. */
+  /** Null until the state is known. */
   on: boolean | null;
   disabled?: boolean;
-  /** Only the switch is drawn, as its label stands beside it already. */
+  /** Shows only the switch, because its label is already next to it. */
   bare?: boolean;
   onClick: () => void;
 };
 
-/** A setting that is on or off. It changes when the save has come back, never by itself. */
+/** A setting that is on or off. It only changes when the new value has been saved. */
 export function Toggle({ label, on, disabled, bare = false, onClick }: ToggleProps) {
   return (
     <Button

@@ -9,7 +9,7 @@ import { SettingsCard, type SettingsCardProps, Toggle } from './card';
 
 const SERVER_CHECK_MS = 15_000;
 
-/** The catalogue of titles, tags and transcripts, in a database that several computers share. */
+/** Keeps the catalogue of titles, tags and transcripts in a database that several computers share. */
 export function SyncToCloudCard({ settings, save, account, typed, onType }: SettingsCardProps) {
   const { t } = useLocale();
   const [formOpen, setFormOpen] = useState(false);
@@ -29,7 +29,7 @@ export function SyncToCloudCard({ settings, save, account, typed, onType }: Sett
     }
     const postgresUrl = (typed.catalogueUrl || settings.postgresUrl || '').trim();
     if (!postgresUrl) return setFormOpen(true);
-    // With the form open, the address that did not work can be put right.
+    // Opens the form, so that the user can correct an address that didn't work.
     await save({ destination: 'local', database: 'postgres', postgresUrl }).catch(() => setFormOpen(true));
   };
   const saveAndTest = async () => {

@@ -6,33 +6,33 @@ import { type Translate, useLocale } from '../locale';
 type ConnectedAppRowProps = {
   service: Service;
   title: string;
-  /** What the app is good for; a connected one shows its status instead. */
+  /** What the app is for. A connected app shows its status instead. */
   info: string;
   connected: boolean;
-  /** It was connected, but the sign-in doesn't count any more. */
+  /** The app was connected, but its sign-in is no longer valid. */
   ended?: boolean;
   status?: string;
   busy?: boolean;
   supplier?: string;
-  /** Somebody else sets the connection up, so there is nothing to fill in here. */
+  /** Somebody else sets up the connection, so the user has nothing to fill in here. */
   managed?: boolean;
-  /** What the user fills in, and whether it is open. */
+  /** The fields that the user fills in, and whether they are open. */
   panel?: ReactNode;
   panelOpen?: boolean;
   onTogglePanel: () => void;
   onConnect?: () => void;
-  /** In place of the plain one. */
+  /** Replaces the standard button. */
   connectButton?: ReactNode;
   onDisconnect: () => void;
 };
 
-/** Who supplies an app, if the user doesn't. */
+/** Returns who provides the connection to an app. Undefined if the user does. */
 export function supplierOf(provider: string, settings: PublicSettings, t: Translate) {
   if (settings.workspaceConnectionProviders?.includes(provider)) return t('workspace');
   return settings.platformConnectionProviders?.includes(provider) ? 'Tavlo' : undefined;
 }
 
-/** One outside app: whether it is connected, and the one thing to do about that. */
+/** The row of one external app. It shows whether the app is connected, and the next possible action. */
 export function ConnectedAppRow(props: ConnectedAppRowProps) {
   const {
     service,

@@ -19,7 +19,7 @@ async function openCard(answers: Record<string, unknown> = {}) {
   return { ...opened, google: row('Google Calendar'), outlook: row('Microsoft Teams') };
 }
 
-test('a calendar is connected in the browser, and one that nobody has set up says who can', async () => {
+test("connects a calendar in the browser, and says who has to set up one that can't be connected yet", async () => {
   const { page, google, outlook, errors } = await openCard();
   await google.getByRole('button', { name: 'Connect' }).click();
   await page.getByText('Connection setup is managed in the app console.').waitFor();
@@ -40,7 +40,7 @@ test('a calendar is connected in the browser, and one that nobody has set up say
   expect(errors).toEqual([]);
 });
 
-test('who has lost the sign-in, but not the program, can enter a client of their own', async () => {
+test('lets a user who is no longer signed in enter a client of their own', async () => {
   const accountStatus = { signedIn: false, configured: true, unlocked: true, libraryMismatch: null };
   const { page, google, requests, errors } = await openCard({ accountStatus, setSettings: {} });
   await google.getByRole('button', { name: 'Connect' }).click();
@@ -53,7 +53,7 @@ test('who has lost the sign-in, but not the program, can enter a client of their
   expect(errors).toEqual([]);
 });
 
-test('Connect also works for whoever presses it before the state of the calendars is known', async () => {
+test('connects a calendar even if the user clicks before its state is known', async () => {
   const { page, requests, errors } = await pages.open({
     calendarConnect: { provider: 'outlook', email: 'ann@northwind.example' },
   });

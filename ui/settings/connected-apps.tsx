@@ -36,7 +36,7 @@ const CALENDARS = {
 type Calendar = keyof typeof CALENDARS;
 type App = Calendar | 'slack' | 'openai' | 'claude' | 'cursor';
 
-/** The outside apps that work together with Tavlo. */
+/** The external apps that work together with Tavlo. */
 export function ConnectedAppsCard(props: SettingsCardProps) {
   const { t } = useLocale();
   const [openPanel, setOpenPanel] = useState<App | null>(null);
@@ -86,7 +86,7 @@ export function ConnectedAppsCard(props: SettingsCardProps) {
             />
           );
         })}
-        {/* Nothing asks these services yet. Users with a key of their own or of the workspace still see it. */}
+        {/* Nothing uses these services yet. Only users with a key of their own or of their workspace see them. */}
         {(['openai', 'claude'] as const).map(
           (vendor) =>
             (summaryVendorId(settings) === vendor || supplierOf(vendor, settings, t)) && (
@@ -104,12 +104,12 @@ function useCalendars({ settings, account }: SettingsCardProps, setOpenPanel: (p
   const [status, , refresh] = useAnswer(null, () => bridge().calendarStatus());
   const [busy, setBusy] = useState<Calendar | null>(null);
   const [signIns] = useState(createQuestions);
-  // The toast of one that ends after the card has gone is for nobody.
+  // If a sign-in ends after the card was closed, nobody needs its toast.
   useEffect(() => signIns.overtake, [signIns]);
 
   async function connect(calendar: Calendar) {
     const { title, clientId, managedAs, addClient } = CALENDARS[calendar];
-    // Whoever is quick presses before it is known.
+    // A quick user clicks before the status is known.
     const known =
       status ??
       (await bridge()
@@ -126,7 +126,7 @@ function useCalendars({ settings, account }: SettingsCardProps, setOpenPanel: (p
       return email;
     };
     setBusy(calendar);
-    // A newer one has the toast, but each calendar is connected all the same.
+    // A newer sign-in replaces the toast of this one, but both calendars get connected.
     await signIns.ask(
       signIn(),
       (email) => {
@@ -164,7 +164,7 @@ type OwnClientProps = SettingsCardProps & {
   children: React.ReactNode;
 };
 
-/** For users who have registered the program with the provider by themselves. */
+/** For users who have registered the program with the provider themselves. */
 function OwnClient({ settings, save, calendar, onSaved, children }: OwnClientProps) {
   const { t } = useLocale();
   const { clientId, redirects } = CALENDARS[calendar];

@@ -2,7 +2,7 @@ import { readFileSync } from 'node:fs';
 import { expect, test } from 'vitest';
 import { OSS_CREDITS } from './credits';
 
-test('the credits name what the lock file installs, in order', () => {
+test('lists the versions and licences that the lock file contains, sorted by name', () => {
   const { packages: installed } = JSON.parse(readFileSync('package-lock.json', 'utf8'));
   const wrong = OSS_CREDITS.filter(({ verified }) => verified).filter(({ link, version, licence }) => {
     const entry = installed[`node_modules/${link.split('/package/')[1]}`];

@@ -1,12 +1,12 @@
 type Credit = {
   name: string;
-  /** "unverified" when the lock file of the build does not say. */
+  /** "unverified" if the lock file doesn't say which version the build contains. */
   version: string;
   licence: string;
   link: string;
   notes: string;
   verified: boolean;
-  /** Not an npm package, so no inventory of the build lists it. */
+  /** For components that aren't npm packages, so no automatic inventory lists them. */
   addedByHand?: true;
 };
 
@@ -29,7 +29,7 @@ const byHand = (name: string, licence: string, link: string, notes = ''): Credit
   addedByHand: true,
 });
 
-/** The open-source components that Tavlo is built on and ships, by name. */
+/** The open-source components that Tavlo uses and ships, sorted by name. */
 export const OSS_CREDITS: readonly Credit[] = [
   packaged('AWS SDK for JavaScript', '3.1194.0', 'Apache-2.0', '@aws-sdk/client-s3'),
   packaged('better-sqlite3', '12.11.1', 'MIT', 'better-sqlite3', 'Includes SQLite, which is in the public domain.'),

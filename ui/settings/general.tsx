@@ -9,19 +9,19 @@ import { CLICK_CIRCLE_COLOURS, clickCircleColour, normalizeQuality } from './rul
 
 const QUALITY_NOTES = { compact: 'compactNote', balanced: 'balancedNote', sharp: 'sharpNote' } as const;
 const KEPT = {
-  // Of a meeting with a film, that goes as well.
+  // For a meeting with video, this includes the video.
   keepAudio: 'keepRecording',
   keepTranscript: 'transcript',
   keepNotes: 'notes',
   keepSummary: 'summary',
 } as const satisfies Partial<Record<keyof Settings, string>>;
 
-/** Whether this desktop keeps to itself what other programs do. */
+/** Whether this desktop hides from Tavlo what other programs do. */
 const useHiddenPrograms = () => useAnswer(false, () => bridge().hidesOtherPrograms())[0];
 
 export function MeetingsCard({ settings, change }: SettingsCardProps) {
   const { t } = useLocale();
-  // Whoever has meetings recorded with sound or picture is asked about each of them, too.
+  // With "Auto record" on, Tavlo also asks about each meeting, so this setting counts as on.
   const detects = settings.meetingDetect !== false || autoRecordMode(settings) !== 'off';
   const windowsHidden = useHiddenPrograms();
   return (
@@ -133,7 +133,7 @@ export function RecordingCard({ settings, change }: SettingsCardProps) {
   );
 }
 
-/** Nothing opens Tavlo at login on Linux. */
+/** Hidden on Linux, where nothing opens Tavlo at login. */
 export function OpenAtLoginCard({ settings, change }: SettingsCardProps) {
   const { t } = useLocale();
   const opens = settings.openAtLogin !== false;
@@ -147,7 +147,7 @@ export function OpenAtLoginCard({ settings, change }: SettingsCardProps) {
   );
 }
 
-/** The window's own choice, which no settings file knows. */
+/** The window stores its language itself, and not in the settings. */
 export function LanguageCard() {
   const { t } = useLocale();
   return <SettingsCard title={t('language')} help={t('languageHelp')} control={<LanguageSelect />} />;

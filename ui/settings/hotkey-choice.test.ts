@@ -9,15 +9,15 @@ test.each([
   ['openTavlo', 'Shift+K', 'hotkeyNeedsModifier'],
   ['openTavlo', 'Control+Shift+K', null],
   ['showBar', 'off', null],
-])('%s set to %s: %s', (action, mode, refusal) => {
+])('checks whether %s can be set to %s: %s', (action, mode, refusal) => {
   expect(hotkeyRefusal({ ...defaultStored, [action]: mode }, action as HotkeyAction, 'linux')).toBe(refusal);
 });
 
-test('the default can be had back although another action has taken its keys', () => {
+test('accepts the default again, even if another action has taken its keys', () => {
   expect(hotkeyRefusal({ ...defaultStored, showBar: 'Control+Shift+H' }, 'quickCapture', 'linux')).toBeNull();
 });
 
-test('a saved choice is in the list once, whichever way it was written', () => {
+test('lists a saved choice only once, however it was written', () => {
   const labels = (hotkeys: object, action: HotkeyAction) =>
     hotkeyChoices(persistShape(hotkeys), action, 'darwin', (key) => translate('en', key)).map(({ label }) => label);
   const usual = ['Default (Cmd+Shift+P)', 'Cmd+Shift+P', 'Alt+Cmd+P', 'Alt+Shift+P'];

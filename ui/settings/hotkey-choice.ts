@@ -17,7 +17,7 @@ import type { StoredHotkeys } from '../../core/settings-values';
 import type { PlatformName } from '../../platform';
 import type { TextKey, Translate } from '../locale';
 
-/** The entry of the list that isn't stored: it waits for a key press. */
+/** An entry of the list that is never stored. It waits for the user to press keys. */
 export const RECORD = 'record';
 
 export const HOTKEY_LABELS: Record<HotkeyAction, TextKey> = {
@@ -31,17 +31,17 @@ export const HOTKEY_LABELS: Record<HotkeyAction, TextKey> = {
 const refusedChord = ({ reason }: Extract<ChordCheck, { ok: false }>): TextKey =>
   reason === 'reserved' ? 'hotkeyClashReserved' : 'hotkeyNeedsModifier';
 
-/** What speaks against these hotkeys because of the action just changed; nothing when they can be saved. */
+/** Returns why the action's new hotkey can't be saved, or null if it can. */
 export function hotkeyRefusal(stored: StoredHotkeys, action: HotkeyAction, platform: PlatformName): TextKey | null {
   const mode = stored[action];
-  // The way back to the default is never barred, even when another action has taken its keys.
+  // The user can always go back to the default, even if another action has taken its keys.
   if (mode === DEFAULT_MODE || mode === OFF) return null;
   const check = validateAccelerator(mode, platform);
   if (!check.ok) return refusedChord(check);
   return tavloDuplicates(resolveAll(stored, platform))[action] ? 'hotkeyClashTavlo' : null;
 }
 
-/** What is wrong with a hotkey as it is saved. */
+/** Returns what is wrong with a saved hotkey, or null. */
 export function hotkeyProblem(
   action: HotkeyAction,
   clashes: ChordsByAction,
@@ -58,7 +58,7 @@ export function hotkeyProblem(
   }
 }
 
-/** The list behind one action: its default, the offered keys, the user's own, and none. */
+/** Returns the choices for an action: its default, suggested keys, the user's own, an entry for new ones, and "Off". */
 export function hotkeyChoices(stored: StoredHotkeys, action: HotkeyAction, platform: PlatformName, t: Translate) {
   const shown = (chord: string) => displayAccelerator(chord, platform);
   const usual = defaultAccelerators(platform)[action];

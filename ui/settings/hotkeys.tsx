@@ -22,7 +22,7 @@ type HotkeysCardProps = {
   onSave: (hotkeys: StoredHotkeys) => void;
 };
 
-/** The shortcuts that work in every program, as the main process registers them. */
+/** The hotkeys, which the main process registers for use in every program. */
 export function HotkeysCard({ settings, onSave }: HotkeysCardProps) {
   const { t } = useLocale();
   const { platform } = bridge();
@@ -116,17 +116,14 @@ function HotkeyKeys({ listening, shown }: { listening: boolean; shown: string })
   );
 }
 
-/** What each key of the user's keyboard gives by itself. A dead key gives nothing, whatever the browser says. */
+/** Returns the character of each key on the user's keyboard. Dead keys have none, whatever the browser says. */
 async function readKeyboard(): Promise<ReadonlyMap<string, string>> {
   type Keyboard = { getLayoutMap(): Promise<ReadonlyMap<string, string>> };
   const { keyboard } = navigator as { keyboard?: Keyboard };
   return (await keyboard?.getLayoutMap().catch(() => null)) ?? new Map();
 }
 
-/**
- * While an action waits for its keys, no key press reaches anything else in the window, and none that the system holds
- * for Tavlo does what it is for.
- */
+/** While an action waits for its keys, nothing else in the window gets them, and Tavlo's own hotkeys do nothing. */
 function useKeyRecording(
   action: HotkeyAction | null,
   take: (action: HotkeyAction, chord: string) => void,

@@ -36,7 +36,7 @@ async function openCard(status: OnDeviceStatus, answer = LOADING) {
   return { ...opened, card, download: card.getByRole('button', { name: 'Download Accurate Tavlo AI (4.2 GB)' }) };
 }
 
-test('a second model is downloaded after a question, and its download can be followed and cancelled', async () => {
+test('asks before it downloads a second model, shows the progress, and lets the user cancel', async () => {
   const { page, card, download, push, requests, errors } = await openCard(STATUS);
   await download.click();
   const question = page.getByRole('dialog', { name: 'Download both models?' });
@@ -63,7 +63,7 @@ test('a second model is downloaded after a question, and its download can be fol
   expect(errors).toEqual([]);
 });
 
-test('beside a built-in model a download replaces the other, and one download waits for the end of another', async () => {
+test('replaces the other model if one is built in, and downloads only one at a time', async () => {
   const { page, download, requests } = await openCard(
     { ...STATUS, builtInRapid: true, allowBoth: false },
     { ...LOADING, activeId: 'fast' },
@@ -73,7 +73,7 @@ test('beside a built-in model a download replaces the other, and one download wa
   expect(await requests('onDeviceDownload')).toEqual([['accurate', { replaceOther: true }]]);
 });
 
-test('the larger model is offered once, and its download ends in a sentence', async () => {
+test('offers the larger model only once, and says when its download has ended', async () => {
   const offer = { show: true, bytes: 5_761_057_728, downloading: false, progress: 0, error: '' };
   const { page, push, errors } = await pages.open({
     higherModelOffer: offer,
@@ -92,7 +92,7 @@ test('the larger model is offered once, and its download ends in a sentence', as
   expect(errors).toEqual([]);
 });
 
-test('the larger model is listed as the one in use, and can be deleted', async () => {
+test('lists the larger model as the one in use, and deletes it', async () => {
   const higherModel = { id: 'gemma-2-9b-it-q4', bytes: 5_761_057_728, isInUse: true };
   const { page, card, requests } = await openCard({ ...STATUS, selectedId: null, higherModel });
   await page.evaluate((status) => Object.assign(standIn.answers, { onDeviceDelete: status }), STATUS);
@@ -107,7 +107,7 @@ test('the larger model is listed as the one in use, and can be deleted', async (
   expect(await requests('onDeviceDelete')).toEqual([['gemma-2-9b-it-q4']]);
 });
 
-test('searching by meaning stays as it was when the choice could not be saved', async () => {
+test('turns the search by meaning back on if the choice could not be saved', async () => {
   const searchModelStatus = { present: true, bytes: 346_392_202, enabled: true, downloading: false, error: '' };
   const { page } = await pages.open({ searchModelStatus }, { query: 'show=widgets' });
   const toggle = page.getByRole('button', { name: 'Search by meaning' });
@@ -122,8 +122,13 @@ test('searching by meaning stays as it was when the choice could not be saved', 
 
 test.each<[reason: string, what: string, event: string, news: unknown]>([
   ['both-failed', 'the next summary', 'onLocalAiFailed', null],
-  ['private', 'its user', 'onAccountStatus', { signedIn: true, configured: true, unlocked: true, userId: 'tom' }],
-])('the news (%s) that no AI could write a summary leads nowhere, and goes with %s', async (reason, _, event, news) => {
+  [
+    'private',
+    'a change of user',
+    'onAccountStatus',
+    { signedIn: true, configured: true, unlocked: true, userId: 'tom' },
+  ],
+])('the notice that AI failed (%s) only offers "Dismiss", and disappears with %s', async (reason, _, event, news) => {
   const { page, push } = await pages.open({
     higherModelOffer: { show: true, bytes: 5e9, downloading: false, progress: 0, error: '' },
   });
@@ -136,9 +141,9 @@ test.each<[reason: string, what: string, event: string, news: unknown]>([
   await notice.waitFor({ state: 'detached' });
 });
 
-test('the news that on-device AI has failed leads to the switch of Tavlo AI, which other settings follow', async () => {
+test('leads from a failure of on-device AI to the switch of Tavlo AI, and updates the other settings', async () => {
   const { page, push, requests, errors } = await pages.open({
-    // Once it shows, the other banners are there, too.
+    // As soon as this offer is visible, the other banners are there, too.
     higherModelOffer: { show: true, bytes: 5e9, downloading: false, progress: 0, error: '' },
     tavloAiAccess: { enabled: false, reason: 'off' },
     tavloAiOptIn: { enabled: true, reason: 'opt_in' },

@@ -17,7 +17,7 @@ export function OnDeviceModelCard() {
   const [doubted, setDoubted] = useState<string | null>(null);
   if (!status?.models.length) return null;
   const { models, higherModel, builtInRapid, allowBoth, error } = status;
-  // Whoever has the larger model needs neither of these.
+  // Users of the larger model need neither of these.
   const recommendedId = higherModel ? null : status.recommendedId;
 
   const download = async (id: string, isHere = false) => {
@@ -34,7 +34,7 @@ export function OnDeviceModelCard() {
   const choose = ({ id, present }: OfferedModel) => {
     const another = models.some((other) => other.present && other.id !== id);
     if (!present && another && allowBoth && !builtInRapid) setDoubted(id);
-    // One that is here is taken into use, without a download.
+    // A model that has already been downloaded is only put into use.
     else if (!present || id !== status.selectedId) void download(id, present);
   };
   const remove = async ({ id }: { id: string }) => {
@@ -109,9 +109,9 @@ type ModelProps = {
   model: OfferedModel;
   isInUse: boolean;
   isSuggested: boolean;
-  /** One of the models is being downloaded. */
+  /** Any of the models is being downloaded. */
   busy: boolean;
-  /** Of this model's own download. */
+  /** The progress of this model's own download, or null. */
   progress: number | null;
   onChoose: () => void;
   onDelete: () => void;
@@ -198,7 +198,7 @@ function DownloadBoth({ bytes, free, onConfirm, onCancel }: DownloadBothProps) {
   );
 }
 
-/** The model that lets Ask find meetings by what they were about. */
+/** The model with which Ask finds meetings by their meaning. */
 export function SearchModelCard({ save }: Pick<SettingsCardProps, 'save'>) {
   const { t, locale } = useLocale();
   const [status, setStatus] = useAnswer(null, () => bridge().searchModelStatus());
@@ -206,7 +206,7 @@ export function SearchModelCard({ save }: Pick<SettingsCardProps, 'save'>) {
   if (!status) return null;
   const { present, enabled, downloading, progress, error } = status;
   const size = formatBytes(status.bytes, locale);
-  // That alone is what the card says anyway.
+  // The card already says that the download has failed.
   const reason = failureCode(error) === 'SEARCH_MODEL_NOT_DOWNLOADED' ? '' : error;
 
   const download = async () => {

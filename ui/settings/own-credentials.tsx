@@ -2,12 +2,12 @@ import { type ReactNode, useState } from 'react';
 import { Button, Field } from '../kit';
 import { useLocale } from '../locale';
 
-/** What the panels of connected apps are made of: fields for what a user has from the provider. */
+/** Fields for what the user has got from a provider. The panels of the connected apps consist of them. */
 
 type TextFieldProps = {
   label: string;
   placeholder?: string;
-  /** Nobody looking on can read it. */
+  /** Hides the typed text from others. */
   secret?: boolean;
   value: string;
   onChange: (value: string) => void;
@@ -28,7 +28,7 @@ export const CredentialField = ({ label, secret = false, onChange, ...field }: T
 
 type ApiKeyProps = { isSaved: boolean; onSave: (key: string) => Promise<unknown>; onDisconnect: () => void };
 
-/** A stored key never comes back to the window; it only says that there is one. */
+/** A field for an API key. A stored key is never sent to the window, which only learns that there is one. */
 export function ApiKey({ isSaved, onSave, onDisconnect }: ApiKeyProps) {
   const { t } = useLocale();
   const [key, setKey] = useState('');
@@ -36,7 +36,7 @@ export function ApiKey({ isSaved, onSave, onDisconnect }: ApiKeyProps) {
   return (
     <div className="field-row">
       <CredentialField secret label={t('apiKey')} placeholder={placeholder} value={key} onChange={setKey} />
-      {/* The screen tells about a failure, and the key stays typed. */}
+      {/* The screen reports a failure, and the typed key stays in the field. */}
       <Button onClick={() => void onSave(key).catch(() => {})}>{t('save')}</Button>
       {isSaved && <DisconnectButton onClick={onDisconnect} />}
     </div>

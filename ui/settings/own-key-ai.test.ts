@@ -18,7 +18,7 @@ beforeAll(async () => {
 });
 afterAll(() => pages?.close());
 
-test('the key of one AI vendor never goes to the other, and Slack is connected with a click', async () => {
+test('never sends the key of one AI vendor to the other, and connects Slack with a click', async () => {
   const slackStatus = { connected: false, hasCredentials: true, canSignIn: true, needsSignIn: true };
   const { page, requests, errors } = await pages.open({ getSettings: SETTINGS, slackStatus, slackConnect: {} });
   await page.evaluate((settings) => {

@@ -6,7 +6,7 @@ import type { SettingsCardProps } from './card';
 import { ConnectedAppRow, supplierOf } from './connected-app-row';
 import { ApiKey } from './own-credentials';
 
-/** AI services that the user has a key for. */
+/** AI services for which the user has their own key. */
 
 const VENDORS = {
   openai: {
@@ -29,7 +29,7 @@ const CURSOR_INTEGRATIONS = 'https://cursor.com/dashboard?tab=integrations';
 
 type OwnKeyProps = SettingsCardProps & { panelOpen: boolean; onPanel: (open: boolean) => void };
 
-/** For summaries. Both vendors share one key, so one of them is connected at most. */
+/** An AI service that writes summaries. Both vendors share one setting for the key, so only one can be connected. */
 export function SummaryVendorRow({ vendor, ...props }: OwnKeyProps & { vendor: keyof typeof VENDORS }) {
   const { settings, save, change, panelOpen, onPanel } = props;
   const { t } = useLocale();
@@ -39,7 +39,7 @@ export function SummaryVendorRow({ vendor, ...props }: OwnKeyProps & { vendor: k
 
   const saveKey = async (summaryApiKey: string) => {
     if (!summaryApiKey && !connected) return showSnack(t('addApiKey'));
-    // The model of the other vendor would mean nothing to this one.
+    // A model of the other vendor doesn't exist here.
     const summaryModel = (connected && settings.summaryModel) || model;
     await save({ summaryApiBase: base, summaryModel, ...(summaryApiKey && { summaryApiKey }) });
     onPanel(false);

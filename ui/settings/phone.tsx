@@ -4,11 +4,11 @@ import { useLocale } from '../locale';
 import { useAnswer } from '../use-answer';
 import { SettingsCard, type SettingsCardProps, Toggle } from './card';
 
-/** Lets the phone send its recordings over the own network. */
+/** Lets the phone send its recordings over the local network. */
 export function PhoneSyncCard({ settings, change }: SettingsCardProps) {
   const { t } = useLocale();
   const isOn = settings.receiveFromPhone === true;
-  // The switch has started or stopped the receiver.
+  // The switch starts and stops the receiver, so its status is requested again.
   const [status, setStatus] = useAnswer(null, () => bridge().phoneSyncStatus(), [isOn]);
   useEffect(() => bridge().onPhoneSyncStatus(setStatus), [setStatus]);
   return (

@@ -12,13 +12,13 @@ import type { TypedSettings } from './card';
 import { cardsOf } from './cards';
 import { SETTINGS_ANCHOR_EVENT, SETTINGS_TABS, type SettingsTab, tabOfCard, takeAwaitedCard } from './rules';
 
-/** The cards of another tab are drawn by then. */
+/** By then, the cards of another tab are usually rendered. */
 const SCROLL_AFTER_MS = 40;
 const SCROLL_TRIES = 50;
 
 const NO_SECRETS = 'secret_storage_unavailable';
 
-/** Everything that a user can change, saved at once with each click. */
+/** All settings that the user can change. Each click is saved at once. */
 export function SettingsScreen(props: ScreenProps['settings']) {
   const { account, workspaceTick, onAccountChange } = props;
   const { t } = useLocale();
@@ -43,7 +43,7 @@ export function SettingsScreen(props: ScreenProps['settings']) {
         options={SETTINGS_TABS.map((value) => ({ value, label: t(value) }))}
         onChange={setTab}
       />
-      {/* Another user's cards start afresh: what they have asked for was about the former one. */}
+      {/* Resets the cards for another user, because what they have loaded belongs to the previous one. */}
       <Fragment key={account?.userId}>
         {cardsOf(tab).map((Card, i) => (
           <Card
@@ -77,16 +77,16 @@ function useSettings({ account, workspaceTick, onAccountChange, onSettingsChange
   useEffect(() => {
     if (settings) latest.current.onSettingsChange(settings);
   }, [settings]);
-  // The address of a database holds its password: the next user must not get it with the page.
+  // The address of a database contains its password. The next user must not see what this one has typed.
   const [typed, setTyped] = useState<(TypedSettings & { by?: string }) | null>(null);
   const typedHere = typed && typed.by === account?.userId ? typed : { catalogueUrl: settings?.postgresUrl || '' };
 
   const [status] = useState(createQuestions);
-  // A sign-out or a switch in the meantime is the newer news.
+  // The account may have changed since the request, for example by a sign-out. That is newer than the answer.
   // biome-ignore lint/correctness/useExhaustiveDependencies: with each status that comes
   useEffect(() => status.overtake(), [status, account]);
   useEffect(() => {
-    // Without an answer, what the window knows of the account goes on counting.
+    // If there is no answer, the window keeps what it knows of the account.
     void status.ask(bridge().accountStatus(), (now) => {
       latest.current.onAccountChange(now);
       if (now.signedIn && now.secretStorageError === NO_SECRETS) showSnack(latest.current.t('sessionOnlySecrets'));
@@ -118,11 +118,11 @@ function useSettings({ account, workspaceTick, onAccountChange, onSettingsChange
   return { settings, typed: typedHere, type, saveSettingsPatch, readAgain };
 }
 
-/** Other screens lead to a card by its element id. */
+/** Lets other screens lead to a card by its element id. */
 function useAnchor(openTab: (tab: SettingsTab) => void) {
   useEffect(() => {
     let timer: ReturnType<typeof setTimeout>;
-    // A card may have to ask the main process before it is drawn.
+    // A card may have to wait for the main process before it is rendered.
     const scrollTo = (card: string, tries = SCROLL_TRIES) => {
       clearTimeout(timer);
       timer = setTimeout(() => {

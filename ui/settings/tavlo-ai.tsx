@@ -9,10 +9,10 @@ import { useAnswer } from '../use-answer';
 import { SettingsCard, type SettingsCardProps, Toggle } from './card';
 import { summarizeTavloAiUsage } from './texts';
 
-/** Nothing says that the user has switched it off. */
+/** Used if the service doesn't answer: nothing says that the user has turned Tavlo AI off. */
 const ACCESS_UNKNOWN: TavloAiAccess = { enabled: true, reason: 'opt_in', storesSummaries: false };
 
-/** Where summaries are written, whether AI may write them at all, and how much of it the month has left. */
+/** Shows where summaries are written and how much of the month's Tavlo AI is used. The user can turn it on or off. */
 export function TavloAiUsageCard({ settings, account, readAgain }: SettingsCardProps) {
   const { t } = useLocale();
   const signedIn = Boolean(account?.signedIn);
@@ -25,7 +25,7 @@ export function TavloAiUsageCard({ settings, account, readAgain }: SettingsCardP
       .tavloAiUsage()
       .catch(() => 'unavailable' as const);
   const [access, setAccess] = useAnswer(null, askAccess, [signedIn]);
-  // While working offline nobody can be asked.
+  // The usage can't be read while working offline, so it is requested again afterwards.
   const [usage, , readUsage] = useAnswer(null, askUsage, [signedIn, settings.workOffline]);
   const [change, busy] = useAction(t('tavloAiUnavailable'));
   const [turnedOn, setTurnedOn] = useState(false);
@@ -35,7 +35,7 @@ export function TavloAiUsageCard({ settings, account, readAgain }: SettingsCardP
       const now = await bridge().tavloAiOptIn(wanted);
       setAccess(now);
       setTurnedOn(wanted);
-      // On-device AI goes by the same switch.
+      // The same switch turns on-device AI on or off.
       readAgain();
       if (wanted && now.enabled) await readUsage();
       showSnack(t('tavloAiOptInSaved'));
@@ -64,7 +64,7 @@ type PrivacyCardProps = {
   signedIn: boolean;
   access: TavloAiAccess | null;
   offline: boolean;
-  /** By the user, just now. Before that it can be on by itself. */
+  /** The user has just turned it on. Otherwise, it may be on by default. */
   turnedOn: boolean;
   busy: boolean;
   onToggle: (wanted: boolean) => void;
@@ -119,7 +119,7 @@ function Usage({ usage }: { usage: TavloAiUsage | 'unavailable' | null }) {
       </div>
     );
   }
-  // Without the service nobody knows what the month includes.
+  // Without the service, nobody knows what the month includes.
   if (usage === 'unavailable' || usage.offline) return <p className="quiet">{t('tavloAiUnavailable')}</p>;
   if (!usage.signedIn) return <p className="quiet">{t('tavloAiSignIn')}</p>;
   const { monthPercent, resetDate } = summarizeTavloAiUsage(usage, new Date(), locale);

@@ -1,7 +1,7 @@
 import type { AiApp } from '../../core/settings-values';
 import type { TextKey } from '../locale';
 
-/** The AI apps outside that a summary can be handed to, in the order in which they are offered. */
+/** The external AI apps that can get a summary, in the order of the menu. */
 export const AI_APPS: [app: AiApp, name: TextKey][] = [
   ['chatgpt', 'sendToAiChatgpt'],
   ['claude', 'sendToAiClaude'],

@@ -38,7 +38,7 @@ async function openWay(way: string, answers: Record<string, unknown>, video = 't
 test.each([
   ['Share to Slack', 'slackStatus', 'slackContacts'],
   ['Share in Teams', 'teamsStatus', 'teamsContacts'],
-])('%s: who is typed at once is found, however late the service answers', async (way, status, contacts) => {
+])('%s: finds a person whose name was typed before the service answered', async (way, status, contacts) => {
   const { page, errors } = await openWay(way, { [status]: { connected: false, canSignIn: true } });
   await page.locator('.share-dialog .back').click();
   await page.evaluate(
@@ -58,7 +58,7 @@ test.each([
   expect(errors).toEqual([]);
 });
 
-test('people in Slack get it one after another, and another try reaches only who has not got it yet', async () => {
+test("sends to people in Slack one after another, and retries only with those who haven't got it yet", async () => {
   const connected = { connected: true, canSignIn: true, needsSignIn: false };
   const { page, requests, errors } = await openWay('Share to Slack', { slackStatus: connected });
   await page.evaluate(
@@ -79,7 +79,7 @@ test('people in Slack get it one after another, and another try reaches only who
   await page.screenshot({ path: 'build/photos/share-to-slack.png' });
   await page.getByRole('button', { name: 'Send', exact: true }).click();
   await page.getByText('Sending…').waitFor();
-  // Too late for Omar: he must not seem to be left out.
+  // It is too late to remove Omar, so he must stay in the list.
   await page.getByLabel('Remove Omar').click({ force: true });
   await page.evaluate(() => (window as unknown as { sent: (answer: object) => void }).sent({}));
   await page.getByText('Sent to Noa. Slack could not open that DM.').waitFor();
@@ -97,7 +97,7 @@ test('people in Slack get it one after another, and another try reaches only who
   expect(errors).toEqual([]);
 });
 
-test('one colleague in Teams is chosen from those who fit the last words typed, and sending can be stopped', async () => {
+test('suggests colleagues in Teams who match the last typed text, and lets the user stop sending', async () => {
   const connected = { connected: true, hasCredentials: true, user: 'Amira Haddad' };
   const { page, requests } = await openWay('Share in Teams', { teamsStatus: connected, cancelShares: true });
   await page.evaluate(
@@ -136,13 +136,13 @@ test('one colleague in Teams is chosen from those who fit the last words typed, 
   });
   await page.getByRole('button', { name: 'Send', exact: true }).click();
   await page.getByRole('alert').waitFor();
-  // That was about the account that goes.
+  // The error was about the account that is being disconnected.
   await page.getByRole('button', { name: 'Disconnect' }).click();
   await page.getByRole('button', { name: 'Connect Microsoft Teams' }).waitFor();
   expect(await page.getByRole('alert').count()).toBe(0);
 });
 
-test('a recording in several parts is pasted one after another', async () => {
+test('copies the parts of a long recording one after another', async () => {
   const answers = { whatsappShare: { hint: '2 MP4 files.', partCount: 2 }, whatsappCopyPart: true };
   const { page, requests } = await openWay('Share in WhatsApp', answers, 'take.webm');
   await page.getByRole('button', { name: 'Video in chat' }).click();
@@ -158,7 +158,7 @@ test('a recording in several parts is pasted one after another', async () => {
 test.each([
   ['take.mp4', [], 'document'],
   ['take.webm', ['Video in chat'], 'video'],
-])('%s goes to WhatsApp with a word on what to paste', async (video, clicks, as) => {
+])('copies %s for WhatsApp, and says what to paste', async (video, clicks, as) => {
   const { page, requests } = await openWay('Share in WhatsApp', { whatsappShare: { hint: 'MP4 copied.' } }, video);
   for (const name of clicks) {
     await page.screenshot({ path: 'build/photos/share-in-whatsapp.png' });
@@ -168,7 +168,7 @@ test.each([
   expect(await page.getByRole('dialog').count()).toBe(0);
   expect(await requests('whatsappShare')).toEqual([[{ recordingId: 'take-1', note: '', as }]]);
 
-  // It stays there while one goes on working, and covers nothing.
+  // The toast stays while the user continues to work, and covers nothing.
   await page.setViewportSize({ width: 1400, height: 760 });
   await page.locator('[data-id=take-1]').click();
   const [tools, toast] = await Promise.all(['.tool-bar', '.snack'].map((one) => page.locator(one).boundingBox()));

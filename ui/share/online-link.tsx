@@ -13,7 +13,7 @@ import { PeoplePicker, type PickedPerson } from './people-picker';
 import { ErrorLine, StopButton, useSending } from './sending';
 import type { ShareScreenProps } from './share-dialog';
 
-/** Puts the recording online for some days, gives the address of its page, and takes it back. */
+/** Puts the recording online for some days, shows the address of its page, and can take it offline again. */
 export function OnlineLink({ recording, onBusy, onResult, onClose }: ShareScreenProps) {
   const { t, locale } = useLocale();
   const [wantsTranscript, setWantsTranscript] = useState(true);
@@ -29,7 +29,7 @@ export function OnlineLink({ recording, onBusy, onResult, onClose }: ShareScreen
   const isFolder = isAiFolder(recording);
   const includeTranscript = isFolder || (wantsTranscript && recording.has_transcript);
 
-  /** The link that works by now. Undefined until that is known, or the form would move away below the pointer. */
+  /** The link that is valid now. Until this is known, there is no form, which would move away from the pointer. */
   const [current, setCurrent, readCurrent] = useAnswer(undefined, async () => {
     const links = await bridge()
       .listShareLinks(recording.id)
@@ -44,7 +44,7 @@ export function OnlineLink({ recording, onBusy, onResult, onClose }: ShareScreen
 
   async function create() {
     const typed = query.trim();
-    // An address that is typed in full is meant, picked or not.
+    // A complete address counts, even if the user hasn't picked it from the list.
     const addresses = [...viewers.map(({ id }) => id), ...(isAddress(typed) ? [typed] : [])];
     const viewerEmails = access === 'users' ? addresses : [];
     if (access === 'users' && !viewerEmails.length) return setError(t('needViewers'));
@@ -54,7 +54,7 @@ export function OnlineLink({ recording, onBusy, onResult, onClose }: ShareScreen
       setMade(await bridge().createShareLinks(recording.id, consent));
       onResult(true);
     });
-    // Also where none could be made: the earlier one may have ended for it.
+    // Runs after a failure as well, because the previous link may have been revoked for the new one.
     void readCurrent();
   }
 
@@ -155,7 +155,7 @@ type ViewersProps = Pick<Parameters<typeof PeoplePicker>[0], 'query' | 'onQuery'
   onChange: (people: PickedPerson[]) => void;
 };
 
-/** Colleagues, and everybody else whose address is typed in full. Their accounts open the page. */
+/** Lets the user choose colleagues, or anybody by their complete address. They open the page with their own account. */
 function Viewers({ picked, onChange, query, onQuery }: ViewersProps) {
   const [colleagues] = useAnswer([], () => bridge().workspaceMembers());
   const members = colleagues
@@ -181,11 +181,11 @@ function Viewers({ picked, onChange, query, onQuery }: ViewersProps) {
 
 type ReadyLinkProps = {
   link: ShareLinkView;
-  /** How long it works. */
+  /** Says how long the link is valid. */
   line: string;
   stopping: Pick<ReturnType<typeof useSending>, 'sending' | 'error'>;
   onStop: () => void;
-  /** Further buttons. */
+  /** Additional buttons. */
   children?: ReactNode;
 };
 
@@ -210,7 +210,7 @@ function ReadyLink({ link, line, stopping, onStop, children }: ReadyLinkProps) {
         {children}
       </div>
       <ErrorLine>{stopping.error}</ErrorLine>
-      {/* Its line is there from the start, or the buttons would move away below the pointer. */}
+      {/* Always takes up a line, so that the buttons don't move away from the pointer. */}
       <p className="quiet" role="status">
         {info || '\u00a0'}
       </p>

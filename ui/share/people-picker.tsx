@@ -3,7 +3,7 @@ import type { ShareContact } from '../../sharing/share-contact';
 import { useLocale } from '../locale';
 import { PersonAvatar } from '../people/people';
 
-/** Somebody to share with: a contact of a chat, or a colleague. */
+/** A person to share with: a contact from a chat, or a colleague. */
 export type PickedPerson = { id: string; name: string; avatar: string; detail: string };
 
 export type Colleague = PickedPerson & { email: string };
@@ -16,7 +16,7 @@ export const asColleague = ({ id, displayName, realName, email, title, avatar }:
   email,
 });
 
-/** Enter picks whoever stands first. While a script is being composed, it ends the composition and picks nobody. */
+/** Picks the first person when the user presses Enter. In an input method, Enter only confirms a character. */
 export function pickAtEnter<Person>(event: KeyboardEvent, found: readonly Person[], pick: (person: Person) => void) {
   if (event.key !== 'Enter' || event.nativeEvent.isComposing) return;
   event.preventDefault();
@@ -25,7 +25,7 @@ export function pickAtEnter<Person>(event: KeyboardEvent, found: readonly Person
 
 type PeoplePickerProps = {
   picked: readonly PickedPerson[];
-  /** Who fits what is typed now; null as long as nobody knows. */
+  /** The people who match the typed text, or null until they are known. */
   found: readonly PickedPerson[] | null;
   query: string;
   onQuery: (query: string) => void;
@@ -33,7 +33,7 @@ type PeoplePickerProps = {
   onRemove: (person: PickedPerson) => void;
 };
 
-/** A field that finds people, with those picked so far in front of it. */
+/** A field that finds people. The ones already picked are listed in front of the text. */
 export function PeoplePicker({ picked, found, query, onQuery, onPick, onRemove }: PeoplePickerProps) {
   const { t } = useLocale();
   const others = found?.filter(({ id }) => !picked.some((person) => person.id === id));
@@ -74,7 +74,7 @@ export function PeoplePicker({ picked, found, query, onQuery, onPick, onRemove }
 
 type ContactListProps<Person> = {
   people: readonly Person[];
-  /** The id of the one who is picked, in a list that keeps them. */
+  /** The id of the picked person, in a list that continues to show them. */
   chosen?: string;
   onPick: (person: Person) => void;
 };

@@ -7,7 +7,7 @@ import { ErrorLine, StopButton, useSending } from './sending';
 import type { ShareScreenProps } from './share-dialog';
 import { isShareCancelled } from './share-errors';
 
-/** Saves the film or sound as a file of the user's own. There is nothing to choose, so it begins at once. */
+/** Saves the video or sound as a file for the user. There is nothing to choose, so it begins at once. */
 export function SaveFile({ recording, onBusy, onClose }: ShareScreenProps) {
   const { t } = useLocale();
   const { sending, error, send } = useSending(onBusy, (failure) => errorMessageOr(failure, t('couldNotSaveFile')));

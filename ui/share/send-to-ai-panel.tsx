@@ -10,17 +10,17 @@ import { useAnswer } from '../use-answer';
 import { useClosing } from '../use-closing';
 import { AI_APPS } from './ai-apps';
 
-/** These open with the summary filled in, unless it is too long. */
+/** These apps open with the summary filled in, unless it is too long. */
 const FILLED_IN: AiApp[] = ['chatgpt', 'claude'];
 
 type SendToAiPanelProps = SendToAiItem & {
   hasSummary: boolean;
   title: string;
-  /** As the user reads it. */
+  /** The date as text for the user. */
   date: string;
 };
 
-/** Hands the summary and the screenshots of a recording or a meeting to an AI app outside. */
+/** Hands the summary and the screenshots of a recording or meeting to an external AI app. */
 export function SendToAiPanel({ kind, id, folderPath, hasSummary, title, date }: SendToAiPanelProps) {
   const { t } = useLocale();
   const [run, busy] = useAction();
@@ -48,7 +48,7 @@ export function SendToAiPanel({ kind, id, folderPath, hasSummary, title, date }:
   const openIn = (app: AiApp) =>
     act(async () => {
       const { pasteHint, screenshotCount } = await bridge().sendToAiOpen({ ...request, app });
-      // The app covers the window now: what is left to do there stays until it is clicked.
+      // The app now covers the window, so the toast with the next step stays until the user clicks on it.
       if (pasteHint) showSnack(t('sendToAiPasteHint'), 0);
       else if (screenshotCount) showSnack(t('sendToAiAddScreenshotsHint'), 0);
     });
@@ -117,7 +117,7 @@ function OpenInMenu({ disabled, onChoose }: { disabled: boolean; onChoose: (app:
 
 type ScreenshotsProps = { item: SendToAiItem; busy: boolean; act: (work: () => Promise<unknown>) => void };
 
-/** The main process makes clean copies as soon as the panel opens: a drag can't wait for them. */
+/** Offers the screenshots. The main process copies them as soon as the panel opens, because a drag can't wait. */
 function Screenshots({ item, busy, act }: ScreenshotsProps) {
   const { t } = useLocale();
   const [shots] = useAnswer(null, () =>
@@ -144,7 +144,7 @@ function Screenshots({ item, busy, act }: ScreenshotsProps) {
           className="drag-chip"
           draggable={!busy}
           onDragStart={(event) => {
-            // The page can drag no files out of the window; the main process goes on with the drag.
+            // A page can't drag files out of its window, so the main process continues the drag.
             event.preventDefault();
             bridge().sendToAiDragScreenshots(item);
           }}

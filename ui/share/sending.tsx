@@ -6,7 +6,7 @@ import { MarkdownEditor } from '../notes/markdown-editor';
 import { useUnsaved } from '../unsaved';
 import { isShareCancelled } from './share-errors';
 
-/** One share at a time, while the dialog stays open. The user can stop it. */
+/** Runs one share at a time. The dialog stays open meanwhile, and the user can stop it. */
 export function useSending(onBusy: (busy: boolean) => void, explain: (error: unknown, t: Translate) => string) {
   const { t } = useLocale();
   const [sending, setSending] = useState(false);
@@ -31,7 +31,7 @@ export function useSending(onBusy: (busy: boolean) => void, explain: (error: unk
     } catch (failure) {
       if (isShareCancelled(failure)) return;
       if (isShown.current) setError(explain(failure, t));
-      // A capture that began meanwhile has taken the dialog's place.
+      // A capture that began meanwhile has replaced the dialog.
       else showSnack(explain(failure, t), 0);
     } finally {
       mark(false);
@@ -60,7 +60,7 @@ export function SendButtons({
   );
 }
 
-/** What the people get to read beside the recording. It outlasts a dialog that is closed before it is sent. */
+/** The message that people get with the recording. It is kept if the dialog is closed before it is sent. */
 export function useNote(recordingId: string) {
   const { draft, type, drop } = useUnsaved({ place: `message with ${recordingId}` });
   return [draft?.text ?? '', type, drop] as const;

@@ -17,6 +17,6 @@ test.each([
   [teamsErrorMessage, 'cannot_dm_self', 'Teams cannot open a chat with yourself.'],
   [whatsappErrorMessage, 'The upload timed out.', 'WhatsApp Web took too long'],
   [whatsappErrorMessage, 'Recording not found.', 'Recording not found.'],
-])('%o says of "%s": %s', (explain, message, beginning) => {
+])('%o explains "%s" as "%s"', (explain, message, beginning) => {
   expect(explain(bridged(message), t).slice(0, beginning.length)).toBe(beginning);
 });

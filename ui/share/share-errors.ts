@@ -1,7 +1,7 @@
 import { cleanIpcError, failureCode } from '../error-text';
 import type { TextKey, Translate } from '../locale';
 
-/** Why a share failed, in words that tell the user what to do; else as the main process says it. */
+/** Explains why a share failed, and what the user can do. Unknown failures keep the message of the main process. */
 
 const sentenceOf = (error: Error) => cleanIpcError(error.message);
 
@@ -65,5 +65,5 @@ export function whatsappErrorMessage(error: unknown, t: Translate): string {
   return message;
 }
 
-/** The user has stopped it; nobody needs to be told. */
+/** Whether the user has stopped the share, which needs no message. */
 export const isShareCancelled = (error: unknown) => failureCode(error) === 'SHARE_CANCELLED';

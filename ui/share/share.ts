@@ -1,4 +1,4 @@
 import { lazy } from 'react';
 
-/** The dialog in which a recording is shared, as every screen opens it. Its chunk comes with the first of them. */
+/** The share dialog, for all screens. Its code is only loaded when the dialog is opened for the first time. */
 export const Share = lazy(() => import('./share-dialog').then((module) => ({ default: module.ShareDialog })));

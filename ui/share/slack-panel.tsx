@@ -12,7 +12,7 @@ import { slackErrorMessage } from './share-errors';
 
 const SEARCH_AFTER_MS = 180;
 
-/** Sends the recording to people in the user's workspace, each in a message of their own. */
+/** Sends the recording to people in the user's workspace, in a separate message to each. */
 export function SlackPanel({ recording, onBusy, onClose }: ShareScreenProps) {
   const { t, locale } = useLocale();
   const [status, , readStatus, statusFailure] = useAnswer(null, () => bridge().slackStatus());
@@ -37,7 +37,7 @@ export function SlackPanel({ recording, onBusy, onClose }: ShareScreenProps) {
     setConnecting(false);
   }
 
-  /** Whoever has got it is taken off the list, so that another try reaches only the others. */
+  /** Takes everybody who has got the recording off the list, so that another attempt only reaches the others. */
   const sendToAll = () =>
     send(async () => {
       const sent: string[] = [];
@@ -58,16 +58,16 @@ export function SlackPanel({ recording, onBusy, onClose }: ShareScreenProps) {
       onClose();
     });
 
-  // Some failures ask for a new sign-in, which then has to be at hand.
+  // After some failures the user has to sign in again, so the button for that must be visible.
   const canAdd = status && (status.connected ? /Add to Slack|sign in again/.test(error) : status.canSignIn);
-  // Slack takes its time to say so, and whoever has come to send something is typing already.
+  // Slack may take long to report its status, and the user is already typing a name.
   const mayBeConnected = status ? status.connected : !error;
   return (
     <>
       <p className="quiet">{t('sendsSlackDm')}</p>
       {mayBeConnected && (
         <>
-          {/* Somebody who is taken off while it is sent would get it all the same. */}
+          {/* Nobody can be removed during sending, because they would get the recording anyway. */}
           <div className="stack" inert={sending}>
             <PeoplePicker
               picked={picked}
@@ -96,7 +96,7 @@ export function SlackPanel({ recording, onBusy, onClose }: ShareScreenProps) {
   );
 }
 
-/** Who fits what is typed, once the user pauses. */
+/** Returns the people who match the typed text, once the user pauses. */
 function useColleagues(typed: string) {
   const [wanted, search] = useState('');
   useEffect(() => {

@@ -2,19 +2,19 @@ import { type ReactNode, useId } from 'react';
 import type { AccountView } from '../../account/account-status';
 import { BrandMark } from '../kit';
 
-/** What both screens before the application get from the main window. */
+/** The properties of the two screens that can appear before the application. */
 export type AccountScreenProps = { account: AccountView; onAccountChange: (status: AccountView) => void };
 
 type AccountCardProps = {
   title: string;
   wink?: boolean;
-  /** What is going on; like the error it appears below the card, which stays where it is. */
+  /** What is going on. Like the error, it appears below everything else, which stays in its place. */
   waiting?: ReactNode;
   error?: string;
   children: ReactNode;
 };
 
-/** The one card on the window of somebody who isn't in yet. */
+/** The only card in the window, until the user gets into the application. */
 export function AccountCard({ title, wink, waiting, error, children }: AccountCardProps) {
   const titleId = useId();
   return (

@@ -1,17 +1,17 @@
 import type { AccountView } from '../../account/account-status';
 import type { Change, MainWindowState } from './main-window-state';
 
-/** A status as requests and pushes bring it. Some carry only what changed. */
+/** An account status from a request or a push. Some only contain what has changed. */
 type AccountNews = Partial<AccountView> & { signedIn: boolean };
 
-/** A status without a word on the lock or the library leaves both as they were. */
+/** Merges a new status into the previous one. If it doesn't mention the lock or the library, these stay the same. */
 function mergeAccountStatus(previous: AccountView | null, next: AccountNews): AccountView {
   return {
     ...previous,
     ...next,
     configured: next.configured ?? previous?.configured ?? false,
     unlocked: next.signedIn || (next.unlocked ?? previous?.unlocked ?? false),
-    // A whole status is silent about a keyring that works, and about an error that is over.
+    // A complete status leaves out a keyring that works, and an error that is over.
     secretStorageError: next.configured === undefined ? previous?.secretStorageError : next.secretStorageError,
     error: next.configured === undefined ? previous?.error : next.error,
     libraryMismatch: next.libraryMismatch === undefined ? (previous?.libraryMismatch ?? null) : next.libraryMismatch,
@@ -26,7 +26,7 @@ export function firstScreen(account: AccountView | null): FirstScreen {
   return account.unlocked ? 'application' : 'sign-in';
 }
 
-/** The next user must not see what the former one had open. */
+/** Closes everything that the previous user had open, so that the next one doesn't see it. */
 const withoutFormerAccount = (state: MainWindowState): Change => ({
   query: '',
   openRecording: null,
@@ -43,7 +43,7 @@ const withoutFormerAccount = (state: MainWindowState): Change => ({
   tourSpot: null,
   localSaveNotice: null,
   recoveryDismissed: false,
-  // There, somebody has just switched accounts.
+  // The user has just switched accounts in the settings, and stays there.
   page: state.page === 'settings' ? 'settings' : 'library',
 });
 
@@ -56,21 +56,21 @@ function accountApplied(state: MainWindowState, account: AccountView, named?: st
   };
 }
 
-/** Every status, wherever it comes from, except from the settings page. */
+/** Applies a status from any source except the settings page. */
 export const accountStatusArrived = (state: MainWindowState, status: AccountNews): Change =>
   accountApplied(state, mergeAccountStatus(state.account, status), status.userId);
 
-/** The settings page reports whole statuses: a sign-out there shows at once. */
+/** Applies a status from the settings page. It is always complete, so a sign-out there takes effect at once. */
 export const accountReplaced = (state: MainWindowState, status: AccountView): Change =>
   accountApplied(state, status, status.userId);
 
-/** Signing out happens in the settings, and whoever signs in next comes for the recordings. */
+/** Leaves the settings when a sign-in begins. The previous user signed out there, but the next one wants recordings. */
 export const signInBegins = ({ page }: MainWindowState): Change => (page === 'settings' ? { page: 'library' } : {});
 
-/** The system keeps no secrets, so the sign-in won't outlive this run. */
+/** Whether to warn that the system stores no secrets, so that the sign-in only lasts until the program ends. */
 export const showKeyringNotice = ({ account, keyringDismissed }: MainWindowState) =>
   Boolean(account?.signedIn) && !keyringDismissed && account?.secretStorageError === 'secret_storage_unavailable';
 
-/** The settings say it themselves, beside the recovery. */
+/** Returns the message about the recovery of keys. The settings page has its own, next to the recovery. */
 export const recoveryNotice = ({ account, recoveryDismissed, page }: MainWindowState) =>
   recoveryDismissed || page === 'settings' ? null : account?.needsRecovery;

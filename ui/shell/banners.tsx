@@ -10,7 +10,7 @@ import { isProcessingCard, processingPhaseLabel } from './processing-card';
 
 type BannersProps = { state: MainWindowState; mainWindow: MainWindow };
 
-/** What the main window has to tell about itself, above the page. */
+/** Messages of the main window, which appear above the page. */
 export function Banners({ state, mainWindow }: BannersProps) {
   const { t } = useLocale();
   const recovery = recoveryNotice(state);
@@ -57,7 +57,7 @@ function Notice({ alert = false, action, onDismiss, children }: NoticeProps) {
   );
 }
 
-/** The agenda shows the card itself, and so does the live page. */
+/** The progress of a meeting. The agenda and the live page show it themselves. */
 function ProcessingBanner({ state, mainWindow }: BannersProps) {
   const { t } = useLocale();
   if (!isProcessingCard(state.processing) || liveShowsProcessing(state) || onMeetingPages(state)) return null;

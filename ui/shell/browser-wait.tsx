@@ -3,7 +3,7 @@ import { bridge } from '../bridge';
 import { Button, showSnack } from '../kit';
 import { useLocale } from '../locale';
 
-/** Signing in happens in the user's browser, where it can take as long as it likes or be given up here. */
+/** Shown while the user signs in through their browser. They may take any time for that, or give up here. */
 export function BrowserWait({ onCancel }: { onCancel: () => void }) {
   const { t } = useLocale();
   const [address, setAddress] = useState('');

@@ -18,7 +18,7 @@ const LOSSES: Record<Loss, TextKey> = {
 
 type Question = { way: 'quit' | 'restart'; losses: Loss[] };
 
-/** Asked when the user quits while something runs that would be lost. */
+/** Asks the user before they quit while something is running that would be lost. */
 export function LeaveQuestion() {
   const [question, setQuestion] = useState<Question | null>(null);
   useEffect(() => bridge().onLeaveQuestion((way, losses) => setQuestion({ way, losses })), []);
@@ -28,7 +28,7 @@ export function LeaveQuestion() {
 function Asked({ way, losses, onAnswered }: Question & { onAnswered: () => void }) {
   const { t } = useLocale();
   const box = useDialogKeys(onAnswered);
-  // Words may only need longer than the program has waited. Whoever quits wants to have quit once they are saved.
+  // Saving text may just take longer than the program has waited. The program then quits as soon as the text is saved.
   const wait = async () => (losses.includes('words') && (await savingEnds()) ? { way } : null);
   const [saved] = useAnswer(null, wait, [losses]);
   useEffect(() => {

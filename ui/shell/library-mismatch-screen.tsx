@@ -5,7 +5,7 @@ import { AccountCard, type AccountScreenProps } from './account-card';
 import { BrowserWait } from './browser-wait';
 import { useAccountAction } from './use-account-action';
 
-/** The encrypted recordings on this computer are somebody else's. */
+/** Shown if the encrypted recordings on this computer belong to another user. */
 export function LibraryMismatchScreen({ account, onAccountChange }: AccountScreenProps) {
   const { t } = useLocale();
   const { run, busy, inBrowser, error, cancel } = useAccountAction(onAccountChange);

@@ -10,7 +10,7 @@ function start(save = async (_: string) => true) {
   return { notes: createLiveNotes({ save: kept, show }), kept, shown: () => shown };
 }
 
-test('each note is sent at once, and one that nobody takes is not shown as if it were kept', async () => {
+test('sends each note at once, and takes back one that the main process refuses', async () => {
   const { notes, kept, shown } = start(async (text) => !text.endsWith('!'));
   expect(await Promise.all([notes.write('Plan'), notes.write('Plan B')])).toEqual([true, true]);
   expect(kept.mock.calls).toEqual([['Plan'], ['Plan B']]);
@@ -19,17 +19,17 @@ test('each note is sent at once, and one that nobody takes is not shown as if it
 });
 
 test.each([
-  ['nothing added since', 'Plan', 'Plan\n![0:04](shot)', 'Plan\n![0:04](shot)'],
-  ['more added since', 'Plan B', 'Plan\n![0:04](shot)', 'Plan B\n![0:04](shot)'],
-  ['all deleted since', '', 'Plan\n![0:04](shot)', '\n![0:04](shot)'],
-  ['a stale copy', 'Plan B', 'Plan', 'Plan B'],
-])('a screenshot arrives with %s', async (_, written, arrived, expected) => {
+  ['that have not changed', 'Plan', 'Plan\n![0:04](shot)', 'Plan\n![0:04](shot)'],
+  ['to which the user has added something', 'Plan B', 'Plan\n![0:04](shot)', 'Plan B\n![0:04](shot)'],
+  ['that the user has deleted', '', 'Plan\n![0:04](shot)', '\n![0:04](shot)'],
+  ['unless an outdated copy arrives without it', 'Plan B', 'Plan', 'Plan B'],
+])('adds a screenshot to notes %s', async (_, written, arrived, expected) => {
   const { notes, kept, shown } = start();
   await notes.write('Plan');
-  // The main process has sent its copy before it heard of this one.
+  // The main process has sent its notes before it received this change.
   if (written !== 'Plan') void notes.write(written);
   notes.arrive(arrived);
   expect(shown()).toBe(expected);
-  // What the main process has in the end is what the user sees.
+  // In the end, the main process has the notes that the user sees.
   expect(expected === arrived ? arrived : kept.mock.lastCall?.[0]).toBe(expected);
 });

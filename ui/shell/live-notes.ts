@@ -1,8 +1,8 @@
 import { untilSaved } from '../when-typing-ends';
 
 /**
- * Puts what the main process added to the notes (a screenshot line, say) under what the user has added meanwhile.
- * It may have built on what it was sent last, or on what it had before.
+ * Puts what the main process has added to the notes, such as a line for a screenshot, below what the user has added
+ * meanwhile. The main process may have added it to the notes that were sent last, or to the ones before.
  */
 function withNewNotes(written: string, sent: string, saved: string, arrived: string) {
   const [base] = [sent, saved].filter((text) => arrived.startsWith(text)).sort((a, b) => b.length - a.length);
@@ -13,18 +13,18 @@ function withNewNotes(written: string, sent: string, saved: string, arrived: str
 }
 
 type Outside = {
-  /** Answers whether there is a capture that takes them. */
+  /** Returns whether a running capture has taken the notes. */
   save: (notes: string) => Promise<boolean>;
   show: (notes: string) => void;
 };
 
-/** The user's notes on a running capture, written here and kept by the main process. */
+/** The user's notes on a running capture. They are written here, and stored by the main process. */
 export function createLiveNotes({ save, show }: Outside) {
   let written = '';
   let sent = '';
   let saved = '';
 
-  /** Answers whether they are kept. */
+  /** Returns whether the notes were saved. */
   async function write(notes: string): Promise<boolean> {
     const before = written;
     written = notes;
@@ -49,7 +49,7 @@ export function createLiveNotes({ save, show }: Outside) {
       written = notes;
       show(notes);
     },
-    /** Another capture starts with an empty page. */
+    /** Starts with empty notes for another capture. */
     begin() {
       written = '';
       sent = '';

@@ -1,7 +1,7 @@
 import type { PublicSettings } from '../../core/settings-values';
 import type { Translate } from '../locale';
 
-/** For users of earlier versions, which uploaded every recording: what is different now, and where the copies are. */
+/** Tells users of earlier versions, which uploaded every recording, what is different now and where the copies are. */
 export function localSaveNoticeText(
   { s3Bucket, s3Endpoint }: Pick<PublicSettings, 's3Bucket' | 's3Endpoint'>,
   t: Translate,

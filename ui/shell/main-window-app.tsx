@@ -28,7 +28,7 @@ import { screens } from './screens';
 import { SignInScreen } from './sign-in-screen';
 import { TopBar } from './top-bar';
 
-/** The window's state follows the program for as long as the window is drawn, also behind the sign-in screens. */
+/** Returns the state of the window. It follows the program all the time, even behind the sign-in screens. */
 function useMainWindow(): [MainWindowState, MainWindow] {
   const { t } = useLocale();
   const latest = useRef(t);
@@ -44,7 +44,7 @@ function useMainWindow(): [MainWindowState, MainWindow] {
 export function MainWindowApp() {
   const [state, mainWindow] = useMainWindow();
   useEffect(copyPlainly, []);
-  // Without a title bar the top bar moves the window and leaves room for the window's own buttons.
+  // Without a title bar, the user moves the window by its top bar, which also leaves room for the window's buttons.
   useLayoutEffect(() => {
     document.documentElement.classList.toggle('frameless', bridge().platform === 'darwin');
   }, []);
@@ -90,12 +90,12 @@ function Application({ state, mainWindow }: PartProps) {
   const wide = ['library', 'editor', 'meeting-editor'].includes(page) || livePageShown(state);
   const { scroller, keepPlace } = useListPlaces(keyOf(state));
   const stage = classNames('stage', wide && 'wide', tourSpot === 'meetings' && 'above-tour');
-  /** A dialog that can't be drawn is closed, so that the window can be used. */
+  /** Closes a dialog that can't be rendered, so that the window can still be used. */
   const closeFailed = () => {
     mainWindow.set({ dialog: null });
     showSnack(t('pageFailed'));
   };
-  // Pages fade in when one goes from one to the next. The first has none before it, and the window waits for its text.
+  // Pages fade in when the user goes from one to another. The first page appears at once, so that nobody waits for it.
   useLayoutEffect(() => {
     for (const fading of document.querySelector('.page')?.getAnimations?.() ?? []) fading.finish();
   }, []);
@@ -163,7 +163,7 @@ function Application({ state, mainWindow }: PartProps) {
   );
 }
 
-/** Without what only adds to the window. */
+/** The window works without its optional parts, so their failures are ignored. */
 const goOn = () => {};
 
 const adAudience = (state: MainWindowState) => ({
@@ -172,16 +172,19 @@ const adAudience = (state: MainWindowState) => ({
   recording: state.capture !== null,
 });
 
-/** Every page starts afresh when it is opened; the live page counts as one. */
+/** Returns the name of the visible page. The live page counts as a page of its own. */
 const paneOf = (state: MainWindowState) => (livePageShown(state) && state.page !== 'settings' ? 'live' : state.page);
 
-/** What a page has read belongs to one user. The settings see to that themselves, and a capture goes on. */
+/**
+ * Returns a key that resets the page for another user, because what it has loaded belongs to one user. The settings
+ * take care of that themselves, and the page of a capture stays.
+ */
 function keyOf(state: MainWindowState) {
   const pane = paneOf(state);
   return pane === 'live' || pane === 'settings' ? pane : `${pane} ${state.userId}`;
 }
 
-/** A list that one comes back to is where it was left; any other page begins at its top. */
+/** Returns to the last scroll position in a list. Any other page begins at its top. */
 function useListPlaces(shown: string) {
   const scroller = useRef<HTMLElement>(null);
   const places = useRef(new Map<string, number>());

@@ -10,7 +10,7 @@ beforeAll(async () => {
 });
 afterAll(() => pages?.close());
 
-test('signing in waits for the browser, can be given up, and leads into the team’s workspace', async () => {
+test('waits for a sign-in in the browser, lets the user cancel it, and opens the team’s workspace', async () => {
   const { page, push, requests, errors } = await pages.open({
     accountStatus: SIGNED_OUT,
     getSettings: { database: 'sqlite', activeWorkspaceOrgId: null },
@@ -42,7 +42,7 @@ test('signing in waits for the browser, can be given up, and leads into the team
   }, AMIRA);
   await signIn.click();
   await page.getByRole('button', { name: 'Switch workspace, current Northwind Studio' }).waitFor();
-  // The list can come late, when somebody else is there: choosing from it would move them into it.
+  // If the window chose a workspace by itself and its list came late, it would move the next user into that one.
   expect(await requests('workspaceSetActive')).toEqual([]);
   expect(await page.locator('.snack').count()).toBe(0);
 
@@ -54,7 +54,7 @@ test('signing in waits for the browser, can be given up, and leads into the team
   expect(errors).toEqual([]);
 });
 
-test('where one sign-in has ended, others who are signed in on the computer need no browser', async () => {
+test('lets other signed-in users continue without a browser when one sign-in has ended', async () => {
   const { page, requests } = await pages.open({
     accountStatus: { ...SIGNED_OUT, accounts: AMIRA.accounts, error: 'Your sign-in has ended.' },
     accountSwitch: AMIRA,
@@ -64,7 +64,7 @@ test('where one sign-in has ended, others who are signed in on the computer need
   expect(await requests('accountSwitch')).toEqual([['amira']]);
 });
 
-test('whoever signs in after somebody has logged out begins with the recordings', async () => {
+test('shows the recordings first to a user who signs in after somebody has logged out', async () => {
   const next = { ...AMIRA, userId: 'tom', email: 'tom@northwind.example' };
   const { page } = await pages.open({ accountSignOut: SIGNED_OUT, accountSignInBrowser: next });
   await page.getByRole('button', { name: 'Settings' }).click();
@@ -73,7 +73,7 @@ test('whoever signs in after somebody has logged out begins with the recordings'
   await page.getByRole('searchbox', { name: 'Search recordings' }).waitFor();
 });
 
-test('an account status that was asked for earlier never undoes a newer one', async () => {
+test('ignores an account status that was requested before a newer one arrived', async () => {
   const { page, push } = await pages.open({ accountStatus: SIGNED_OUT });
   await page.getByRole('button', { name: 'Sign in' }).waitFor();
   await page.evaluate((old) => {
@@ -90,7 +90,7 @@ test('an account status that was asked for earlier never undoes a newer one', as
   expect(await page.getByRole('button', { name: 'Captures' }).isVisible()).toBe(true);
 });
 
-test('a meeting from its first note to a second try after it failed', async () => {
+test('follows a meeting from its first note to another attempt after a failure', async () => {
   const { page, push, requests, errors } = await pages.open();
   const record = page.locator('.record');
   await record.waitFor();
@@ -143,7 +143,7 @@ test('a meeting from its first note to a second try after it failed', async () =
   expect(errors).toEqual([]);
 });
 
-test('what to record is asked above all other dialogs, and a share that a call hides still tells of its failure', async () => {
+test('opens the setup above all other dialogs, and reports a failed share whose dialog a call has closed', async () => {
   const { page, push, errors } = await pages.open();
   const [recording] = await page.evaluate(() => (standIn.answers.listRecordings as () => object[])());
   await page.evaluate(() => {
@@ -173,14 +173,14 @@ test('what to record is asked above all other dialogs, and a share that a call h
   expect(errors).toEqual([]);
 });
 
-test('when nothing can be transcribed, nobody is told that speakers cannot be told apart', async () => {
+test("doesn't mention that speakers cannot be told apart if nothing can be transcribed", async () => {
   const { page, push } = await pages.open();
   await push('onTranscribeToolsFailed', { kind: 'transcribe', message: 'No transcription.' });
   await push('onTranscribeToolsFailed', { kind: 'speaker', message: 'No speakers. Transcription can still run.' });
   expect(await page.getByRole('alert').textContent()).toContain('No transcription.');
 });
 
-test('the guided first capture ends the first steps', async () => {
+test('ends the first steps with the guided first capture', async () => {
   const { page } = await pages.open({}, { firstSteps: true });
   await page.getByRole('button', { name: 'Show me' }).click();
   const goOn = page.getByRole('button', { name: 'Continue' });
@@ -199,14 +199,14 @@ test('the guided first capture ends the first steps', async () => {
   expect(await page.locator('.coach').count()).toBe(0);
 });
 
-test('a title is saved once, never empty, and not at all after Escape; the keyboard stays at it', async () => {
+test('saves a title once, never empty and not after Escape, and keeps the focus on it', async () => {
   const { page, requests } = await pages.open();
   await page.locator('.cover').first().click();
   const title = page.locator('.editable-title');
   const change = async (text: string, key: string) => {
     await title.click();
     await title.fill(text);
-    // Held long enough to repeat.
+    // Holds the key long enough to repeat.
     await page.keyboard.down(key);
     await page.keyboard.press(key);
     await page.locator('button.editable-title').waitFor({ timeout: 10_000 });

@@ -53,7 +53,7 @@ import {
 
 const ACCOUNT_CHECK_MS = 15_000;
 
-/** The settings page must be listening before a card is asked for. */
+/** How long the settings page may need before it listens to requests for a card. */
 const SETTINGS_OPEN_MS = 80;
 
 type Outside = {
@@ -78,9 +78,9 @@ export function createMainWindow({ murri, t }: Outside) {
   function take(change: Change) {
     const before = state;
     state = changed(before, change);
-    // A push or a sign-in knows more than a check that was under way.
+    // A push or a sign-in is newer than the answer to a check that is still running.
     if (state.account !== before.account) accountChecks.overtake();
-    // Whoever has gone on meanwhile stays there.
+    // If the user has gone to another page meanwhile, a requested meeting must not open any more.
     if (state.page !== before.page || shownMeeting(state)?.id !== shownMeeting(before)?.id) wantedMeetings.overtake();
     if (state.page !== before.page || state.userId !== before.userId) readSettings();
     if (state.account?.userId !== before.account?.userId) {
@@ -100,7 +100,7 @@ export function createMainWindow({ murri, t }: Outside) {
     for (const effect of change.effects ?? []) perform(effect);
   }
 
-  /** Makes a listener of a rule: the news go in, what they change is taken over. */
+  /** Turns a rule into a listener that applies the rule's changes to the state. */
   const by =
     <News extends unknown[]>(rule: (state: MainWindowState, ...news: News) => Change) =>
     (...news: News) =>
@@ -136,7 +136,7 @@ export function createMainWindow({ murri, t }: Outside) {
     if (checking) return;
     checking = true;
     await accountChecks.ask(murri.accountStatus(), by(accountStatusArrived), () => {
-      // One failed check must not lock a window that has known better.
+      // A failed check must not lock a window that already knows the account.
       if (!state.account) take(accountStatusArrived(state, { signedIn: false }));
     });
     checking = false;
@@ -190,7 +190,7 @@ export function createMainWindow({ murri, t }: Outside) {
     }
   }
 
-  /** The meetings are read ahead for an unlocked account, so that the agenda is there when it is opened. */
+  /** Changes when the meetings have to be loaded. That happens in advance, so that the agenda appears at once. */
   const meetingsKey = ({ account, refresh }: MainWindowState) =>
     firstScreen(account) === 'application' ? `${account?.userId} ${refresh}` : '';
 
@@ -217,10 +217,10 @@ export function createMainWindow({ murri, t }: Outside) {
     }
   }
 
-  /** What was sent can arrive when the next recording is already offered for sharing. */
+  /** Closes the dialog, unless it already belongs to the next recording: a share may end that late. */
   async function closeShare({ id }: RecordingView) {
     if (state.dialog === 'share' && state.openRecording?.id === id) take({ dialog: null });
-    // The list of those it is shared with has changed.
+    // The list of people who have got the recording may have changed.
     await murri.getRecording(id).then(by(recordingChanged), ignored);
   }
 
@@ -250,7 +250,7 @@ export function createMainWindow({ murri, t }: Outside) {
 
   function toolsFailed({ kind, message }: ToolsFailure) {
     if (kind === 'transcribe') rememberToolsFailure(message);
-    // That speakers can't be told apart is no news when nothing can be transcribed.
+    // If nothing can be transcribed, it doesn't matter that speakers can't be told apart.
     else if (lastToolsFailure()) return;
     take({ toolsFailure: message });
   }
@@ -278,19 +278,19 @@ export function createMainWindow({ murri, t }: Outside) {
   return {
     state: () => state,
     watch,
-    /** Starts following the program. The returned function ends it. */
+    /** Starts to follow the program. Returns a function that ends this. */
     open() {
       const subscriptions = subscribe();
       const check = () => void checkAccount();
       window.addEventListener('online', check);
       window.addEventListener('focus', check);
       window.addEventListener('tavlo-typing-ends', tellWhenSaved);
-      // A page that comes back after a crash has to know it out of sight as well.
+      // A page that was reloaded after a crash needs the account even if the window is hidden.
       check();
-      // From then on the main process asks for one that nobody sees, and tells it of changes.
+      // While the window is hidden, the main process checks the account instead, and reports changes.
       const endChecks = repeatInSight(check, ACCOUNT_CHECK_MS);
       readSettings();
-      // The page can have been loaded anew in the middle of a capture.
+      // The page may have been reloaded in the middle of a capture.
       murri.recordingLive().then((live) => take(recordingLive(state, live)), ignored);
       return () => {
         accountChecks.overtake();
@@ -301,10 +301,10 @@ export function createMainWindow({ murri, t }: Outside) {
         for (const end of subscriptions) end();
       };
     },
-    /** For what no rule depends on: a search text, an open panel, a dismissed notice. */
+    /** Changes what no rule depends on: a search text, an open panel, a dismissed notice. */
     set: (changes: Partial<MainWindowState>) => take(changes),
     by,
-    /** The same function for each drawing, as thousands of cards may hold it. */
+    /** Stays the same function in each rendering, because thousands of cards may depend on it. */
     openRecording: by(openRecording),
     onboardingShown,
     finishOnboarding,
@@ -328,13 +328,16 @@ export function createMainWindow({ murri, t }: Outside) {
 
 export type MainWindow = ReturnType<typeof createMainWindow>;
 
-/** The program is about to end (`finishTyping` in `app/main-window.ts`). */
+/** Called when the program is about to end (`finishTyping` in `app/main-window.ts`). */
 const tellWhenSaved = ({ detail }: CustomEventInit<Promise<unknown>[]>) => void detail?.push(endTyping());
 
-/** Nobody would find what plays in a closed window. A minimised one plays on: people listen while they work. */
+/**
+ * Pauses the players of a closed window, because the user couldn't find out what is playing. In a minimised window they
+ * continue, because people listen while they work.
+ */
 function pausePlayers() {
   for (const player of document.querySelectorAll<HTMLMediaElement>('video, audio')) player.pause();
 }
 
-/** Background reads and best-effort requests: the window goes on with what it has. */
+/** For background reads and optional requests. If one fails, the window continues with what it has. */
 const ignored = () => {};

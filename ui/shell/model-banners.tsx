@@ -7,7 +7,7 @@ import { type TextKey, useLocale } from '../locale';
 import { downloadProblem, modelName, percentOf, useOnDeviceStatus } from '../on-device-models';
 import { useAnswer } from '../use-answer';
 
-/** Offers the larger model to a machine that can run it, and follows its download. */
+/** Offers the larger model on a computer that can run it, and shows the progress of its download. */
 export function HigherModelOfferBanner() {
   const { t, locale } = useLocale();
   const [offer, setOffer] = useAnswer(null, () => bridge().higherModelOffer());
@@ -68,10 +68,10 @@ export function HigherModelOfferBanner() {
 }
 
 const AI_FAILURES: Record<string, TextKey> = { disabled: 'localAiOff', 'both-failed': 'localAiBothFailed' };
-/** Why it failed for those who have Tavlo AI on: its switch leads them nowhere. */
+/** Reasons that only occur while Tavlo AI is on, so that its switch wouldn't help. */
 const HAVE_IT_ON = ['both-failed', 'private'];
 
-/** Tells that on-device AI could not write a summary, and leads to the switch of Tavlo AI. */
+/** Says that on-device AI could not write a summary, and leads to the switch of Tavlo AI. */
 export function LocalAiFailedBanner({ onTryTavloAi }: { onTryTavloAi: () => void }) {
   const { t } = useLocale();
   const [notice, setNotice] = useState<LocalAiFailedNotice | null>(null);
@@ -96,7 +96,7 @@ export function LocalAiFailedBanner({ onTryTavloAi }: { onTryTavloAi: () => void
   );
 }
 
-/** At the foot of the window: how far the download of an on-device model is, or why there is none. */
+/** Shows at the bottom of the window how far the download of an on-device model is, or why it has failed. */
 export function OnDeviceDownloadBar() {
   const { t, locale } = useLocale();
   const [status] = useOnDeviceStatus();
@@ -107,7 +107,7 @@ export function OnDeviceDownloadBar() {
   const name = modelName(activeId, t);
 
   return (
-    // Read aloud only when it has come to a stop: a percentage changes all the time.
+    // With `aria-busy`, screen readers wait until the download has stopped. The percentage changes all the time.
     <div className="download-bar" role="status" aria-busy={downloading}>
       <span className="own-direction">
         {downloading

@@ -21,38 +21,43 @@ const FAILED: ProcessingCardState = { ...WORKING, status: 'error', error: 'No sp
 const at = '2026-03-02T11:00:00Z';
 
 test.each<[string, ProcessingCardState | null, CardAction, Partial<ProcessingCardState> | null]>([
-  ['work that is no meeting', null, { type: 'phase', phase: 'saving' }, null],
-  ['a recorder phase', null, { type: 'phase', phase: 'recording', meeting: true }, null],
+  ['a phase of a capture that is no meeting', null, { type: 'phase', phase: 'saving' }, null],
+  ['a phase of the recorder', null, { type: 'phase', phase: 'recording', meeting: true }, null],
   ['the first phase', null, { type: 'phase', phase: 'saving', meeting: true, at }, { startedAt: at, phase: 'saving' }],
   [
-    'the next one',
+    'the next phase',
     WORKING,
     { type: 'phase', phase: 'summary', meeting: true, title: '' },
     { ...WORKING, phase: 'summary' },
   ],
   ['a retry', FAILED, { type: 'phase', phase: 'notes', meeting: true, at }, { status: 'processing', startedAt: at }],
-  ['a failure without a card', null, { type: 'phase', phase: 'meeting-failed', error: 'No.' }, null],
+  ['a failure while there is no card', null, { type: 'phase', phase: 'meeting-failed', error: 'No.' }, null],
   [
     'a failure',
     WORKING,
     { type: 'phase', phase: 'meeting-failed', error: 'No.' },
     { status: 'error', error: 'No.', meetingId: 'a' },
   ],
-  ['a failure elsewhere', WORKING, { type: 'failed', error: 'No.', meetingId: 'b' }, WORKING],
-  ['a failure that is told twice', FAILED, { type: 'failed', error: 'No.' }, { error: 'No.', recovery: ['retry'] }],
-  ['an end elsewhere', WORKING, { type: 'finished', meetingId: 'b' }, WORKING],
-  ['the end', WORKING, { type: 'finished', meetingId: 'a' }, null],
-  ['a new capture during the work', WORKING, { type: 'live', on: true }, WORKING],
+  ['a failure of another meeting', WORKING, { type: 'failed', error: 'No.', meetingId: 'b' }, WORKING],
+  ['a failure that is reported twice', FAILED, { type: 'failed', error: 'No.' }, { error: 'No.', recovery: ['retry'] }],
+  ['the end of another meeting', WORKING, { type: 'finished', meetingId: 'b' }, WORKING],
+  ['the end of its meeting', WORKING, { type: 'finished', meetingId: 'a' }, null],
+  ['the start of a new capture', WORKING, { type: 'live', on: true }, WORKING],
   ['the end of a recorder that saved its meeting', WORKING, { type: 'live', on: false }, WORKING],
-  ['the end of one that could not', { ...WORKING, meetingId: undefined }, { type: 'live', on: false }, null],
-  ['a new capture after a failure', FAILED, { type: 'live', on: true }, null],
-])('%s', (_, card, action, next) => {
+  [
+    "the end of a recorder that couldn't save its meeting",
+    { ...WORKING, meetingId: undefined },
+    { type: 'live', on: false },
+    null,
+  ],
+  ['the start of a new capture after a failure', FAILED, { type: 'live', on: true }, null],
+])('shows the right card after %s', (_, card, action, next) => {
   const result = meetingProcessingReducer(card, action);
   if (next === null || next === card) expect(result).toBe(next);
   else expect(result).toMatchObject(next);
 });
 
-test('the card tells its title once there is one, and the progress from the first percent on', () => {
+test('shows the title once there is one, and the progress from the first percent on', () => {
   expect(processingTitle('Meeting', { ...WORKING, title: 'Notes' }, t)).toBe('Title: generating…');
   expect(processingTitle('Weekly', { ...WORKING, title: ' Design review ' }, t)).toBe('Design review');
   expect(processingTitle('Project Atlas: weekly sync', null, t)).toBe('Project Atlas: weekly sync');

@@ -2,12 +2,12 @@ import { isPlaceholderTitle } from '../../core/titles';
 import type { ListedMeeting, MeetingRecovery } from '../../library/meeting-view';
 import type { Translate } from '../locale';
 
-/** A meeting that is being finished in the background, or what went wrong with it. */
+/** A meeting that is being processed in the background, or what went wrong with it. */
 export type ProcessingCardState = {
   status: 'processing' | 'error';
-  /** ISO-8601 */
+  /** In ISO 8601 format. */
   startedAt: string;
-  /** Missing until the main process has named the meeting. */
+  /** Missing until the main process has reported the meeting's id. */
   meetingId?: string;
   phase: string;
   title?: string;
@@ -19,7 +19,7 @@ export type CardAction =
   | {
       type: 'phase';
       phase: string;
-      /** The work is for a meeting. */
+      /** Whether the work is for a meeting. */
       meeting?: boolean;
       meetingId?: string;
       at?: string;
@@ -29,7 +29,7 @@ export type CardAction =
     }
   | { type: 'failed'; error: string; recovery?: MeetingRecovery[]; meetingId?: string }
   | { type: 'finished'; meetingId?: string }
-  /** A capture started, or is over. */
+  /** A capture has started or ended. */
   | { type: 'live'; on: boolean }
   | { type: 'dismiss' };
 
@@ -46,11 +46,11 @@ export const PROCESSING_PHASES: readonly string[] = [
 
 export const isProcessingCard = (card: Card): card is ProcessingCardState => card?.status === 'processing';
 
-/** Whether news of that meeting are for this card. While either has no name, they are taken to belong together. */
+/** Whether news of this meeting belong to the card. While either has no id, they are assumed to belong together. */
 export const concernsCard = (card: Card, meetingId?: string) =>
   Boolean(card) && (!meetingId || !card?.meetingId || card.meetingId === meetingId);
 
-/** The next card; the very same one when nothing changes. */
+/** Returns the next card, or the same object if nothing changes. */
 export function meetingProcessingReducer(card: Card, action: CardAction): Card {
   switch (action.type) {
     case 'phase':
@@ -65,7 +65,7 @@ export function meetingProcessingReducer(card: Card, action: CardAction): Card {
       return card && concernsCard(card, action.meetingId) ? null : card;
     case 'live':
       if (action.on) return card?.status === 'error' ? null : card;
-      // Its meeting could not be saved: it would have a name by now, and nobody tells of its end.
+      // The meeting could not be saved, or it would have an id by now. Nothing else reports its end.
       return isProcessingCard(card) && !card.meetingId ? null : card;
     case 'dismiss':
       return null;
@@ -92,16 +92,19 @@ function advancedCard(card: ProcessingCardState, { phase, meetingId, title }: Ph
 
 function failedCard(card: Card, failure: { error: string; recovery?: MeetingRecovery[]; meetingId?: string }): Card {
   if (!card || !concernsCard(card, failure.meetingId)) return card;
-  // The main process tells first what went wrong and what helps; whoever asked hears only the error.
+  // The main process reports the error and what helps. The failed request then only returns the error.
   const { error, recovery = card.recovery, meetingId } = failure;
   return { ...card, status: 'error', error, recovery, meetingId: meetingId || card.meetingId };
 }
 
-/** What comes after the transcript is the summary. There is one card, and several meetings can be in work. */
+/**
+ * Returns the phase of a meeting. Without a card, it follows from the transcript, after which comes the summary. There
+ * is only one card, but several meetings may be in progress.
+ */
 export const phaseOf = (meeting: Pick<ListedMeeting, 'has_transcript' | 'transcript_draft'>, card: Card) =>
   card?.phase ?? (meeting.has_transcript && !meeting.transcript_draft ? 'summary' : '');
 
-/** What is being done, in the user's words, or that it waits while something else is recorded. */
+/** Describes for the user what is being done, or that it has to wait while something else is being recorded. */
 export function processingPhaseLabel(phase: string, t: Translate, percent?: number | null, isCapturing = false) {
   switch (phase) {
     case 'saving':
@@ -123,7 +126,7 @@ export function processingPhaseLabel(phase: string, t: Translate, percent?: numb
   }
 }
 
-/** The headline of a meeting in the making. */
+/** Returns the heading for a meeting that is being processed. */
 export function processingTitle(meetingTitle: string | null | undefined, card: Card, t: Translate) {
   const title = [card?.title, meetingTitle].find((candidate) => !isPlaceholderTitle(candidate));
   return title?.trim() ?? t('meetingProcessingTitlePending');

@@ -4,11 +4,11 @@ import { useLocale } from '../locale';
 
 type ScreenProps = {
   children: ReactNode;
-  /** In place of the sentence, for what lies over the page or only adds to it. */
+  /** Called instead of showing an error message, for parts that lie over the page or are optional. */
   onFailed?: () => void;
 };
 
-/** The place of one screen: while it loads nothing is there, and when it can't be drawn, the rest of the window stays. */
+/** The place of one screen. It is empty while the screen loads. If rendering fails, the rest of the window stays. */
 export class Screen extends Component<ScreenProps, { failed: boolean }> {
   override state = { failed: false };
   static getDerivedStateFromError = () => ({ failed: true });

@@ -12,10 +12,10 @@ import type { ProcessingCardState } from './processing-card';
 type RecordingTaker = (recording: RecordingView) => void;
 type MeetingTaker = (meeting: ListedMeeting) => void;
 
-/** What decides whether an ad may be shown. */
+/** The facts that decide whether an ad may be shown. */
 type AdAudience = { completedCaptures: number; ageStatus: AgeStatus; recording: boolean };
 
-/** What the main window hands to its pages, dialogs and banners. */
+/** The properties that the main window passes to its pages, dialogs and banners. */
 export type ScreenProps = {
   library: AdAudience & { refresh: number; query: string; onOpen: RecordingTaker };
   libraryList: { refresh: number; query: string; onOpen: RecordingTaker };
@@ -27,7 +27,7 @@ export type ScreenProps = {
     processing: ProcessingCardState | null;
     onDismissProcessing: () => void;
     onDeleted: (meetingId: string) => void;
-    /** Without an id the meeting of the card is tried again. */
+    /** Without an id, the meeting on the card is tried again. */
     onRetryProcessing: (meetingId?: string) => void;
     onOpenTavloAiSettings: () => void;
     onOpenOnDeviceSettings: () => void;
@@ -39,7 +39,7 @@ export type ScreenProps = {
     account: AccountView;
     processing: ProcessingCardState | null;
     stepPercent: number | null;
-    /** Something is being recorded, and other work waits. */
+    /** Something is being recorded, and other work has to wait. */
     recording: boolean;
     onChange: MeetingTaker;
     onBack: () => void;
@@ -51,7 +51,7 @@ export type ScreenProps = {
     onSettingsChange: (settings: PublicSettings) => void;
   };
   liveCapture: LivePage & {
-    /** Answers whether they are kept. */
+    /** Returns whether the notes were saved. */
     onNotesChange: (notes: string) => Promise<boolean>;
     onScreenshot: () => void;
   };
@@ -64,11 +64,11 @@ export type ScreenProps = {
   share: {
     recording: ToShare;
     onClose: () => void;
-    /** The dialog is there for this way and no other. */
+    /** Limits the dialog to this way to share. */
     only?: 'link' | 'file';
   };
   ask: {
-    /** Only where questions can be asked. */
+    /** Only set where questions can be asked. */
     onClick?: () => void;
     pressed: boolean;
     label: string;
@@ -81,14 +81,14 @@ export type ScreenProps = {
   afterRecordingAd: AdAudience & {
     /** How many captures have been saved since the window was opened. */
     savedCaptures: number;
-    /** The user has something else to decide first, or records again. */
+    /** The user has to decide something else first, or is recording again. */
     waiting: boolean;
   };
 };
 
 type Screens = { [Name in keyof ScreenProps]: ComponentType<ScreenProps[Name]> };
 
-/** The screens of the main window, each but the first in a chunk of its own. */
+/** The screens of the main window. The code of each one but the first is only loaded when it is needed. */
 export const screens: Screens = {
   library: LibraryGrid,
   libraryList: lazy(() =>

@@ -6,14 +6,14 @@ import { BrowserWait } from './browser-wait';
 import { useAccountAction } from './use-account-action';
 
 type SignInScreenProps = AccountScreenProps & {
-  /** A capture goes on, and the files of another account have to wait for it. */
+  /** A capture is still running, and the files of another account have to wait for its end. */
   recording: boolean;
   onBegin: () => void;
 };
 
 /**
- * Hands the user to the browser, where accounts are made and passwords typed. Whoever else is still signed in on this
- * computer needs neither: where one sign-in has ended, the next person gets to their recordings without a connection.
+ * Sends the user to the browser, where they create an account or type their password. Other users who are still signed
+ * in on this computer don't need that. They can switch to their recordings here, even without a connection.
  */
 export function SignInScreen({ account, onAccountChange, recording, onBegin }: SignInScreenProps) {
   const { t } = useLocale();

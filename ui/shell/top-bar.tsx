@@ -61,7 +61,7 @@ export function TopBar({ state, mainWindow }: TopBarProps) {
       )}
       {account?.signedIn && (
         <WorkspaceSwitcher
-          // Another user's workspaces must not stay on offer.
+          // Resets the list for another user, who must not be offered the previous one's workspaces.
           key={account.userId}
           inert={touring}
           onSwitched={() => mainWindow.set({ workspaceTick: mainWindow.state().workspaceTick + 1 })}

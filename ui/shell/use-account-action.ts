@@ -4,7 +4,7 @@ import { bridge } from '../bridge';
 import { errorMessageOr, isSignInCancelled } from '../error-text';
 import { useLocale } from '../locale';
 
-/** Runs one way into the account at a time. A failure stays on the card; giving up in the browser is none. */
+/** Runs one account action at a time, such as a sign-in. The card shows a failure, unless the user has cancelled. */
 export function useAccountAction(onAccountChange: (status: AccountView) => void) {
   const { t } = useLocale();
   const [running, setRunning] = useState<'here' | 'in browser' | null>(null);
@@ -22,7 +22,7 @@ export function useAccountAction(onAccountChange: (status: AccountView) => void)
       setRunning(null);
     }
   };
-  /** For a sign-in that waits in the browser. */
+  /** Cancels a sign-in that waits for the browser. */
   const cancel = () =>
     bridge()
       .accountCancelBrowserAuth()

@@ -12,7 +12,10 @@ import { useClosing } from '../use-closing';
 
 type Open = 'menu' | 'invite' | null;
 
-/** The saved workspace, else the preferred one, which the main process saves as soon as it knows of any. */
+/**
+ * Returns the workspaces, and which one is active. Until one is saved, that is the preferred one, which the main
+ * process saves as soon as it knows of any.
+ */
 async function readWorkspaces() {
   const [{ organizations: workspaces = [] }, { activeWorkspaceOrgId: saved }] = await Promise.all([
     bridge().workspaceList(),
@@ -27,7 +30,7 @@ function TypePill({ type }: { type: string }) {
   return <span className={classNames('pill', type === 'team' && 'info')}>{name}</span>;
 }
 
-/** The workspace that the account works in, and invitations to it. */
+/** Shows the account's current workspace, lets the user switch to another one, and invites people. */
 export function WorkspaceSwitcher({ onSwitched, inert }: { onSwitched: () => void; inert?: boolean }) {
   const { t } = useLocale();
   const [{ workspaces, activeId }, setRead, read] = useAnswer({ workspaces: [], activeId: '' }, readWorkspaces);
@@ -38,7 +41,7 @@ export function WorkspaceSwitcher({ onSwitched, inert }: { onSwitched: () => voi
 
   const toggle = (panel: Open) => {
     setOpen(open === panel ? null : panel);
-    // Workspaces are made and joined in the browser, while this window stays open.
+    // The user may have created or joined a workspace in the browser while this window was open.
     if (panel === 'menu' && open !== panel) void read();
   };
 

@@ -5,15 +5,16 @@ export { en, type TextKey, type Texts } from './en';
 
 export type TextParameters = Record<string, string | number>;
 
-/** The tables at hand: English from the start, the others once a window has asked for them. */
+/** The loaded texts. English is always there; other languages are loaded when a window asks for them. */
 export const MESSAGES: { [code in LocaleCode]?: Partial<Texts> } = { en };
 
-// A pattern instead of a list: a translation takes part as soon as its file is there, each in a chunk of its own.
+// With a pattern instead of a list, a translation is included as soon as its file exists. Each becomes a chunk of its
+// own.
 const translations = import.meta.glob<Texts>(['./??.ts', '!./en.ts'], { import: 'default' });
 
 export const hasTexts = (code: LocaleCode) => MESSAGES[code] !== undefined;
 
-/** Never fails: a table that can't be had leaves the window in English. */
+/** Loads the texts of a language. Never fails: if they can't be loaded, the window stays in English. */
 export async function loadTexts(code: LocaleCode) {
   if (hasTexts(code)) return;
   try {
@@ -23,11 +24,11 @@ export async function loadTexts(code: LocaleCode) {
   }
 }
 
-/** The text in that language, else in English, else the key itself. */
+/** Returns the text in the given language, or else in English, or else the key itself. */
 export function translate(code: LocaleCode, key: TextKey, parameters: TextParameters = {}) {
   let text: string = MESSAGES[code]?.[key] || en[key] || key;
   for (const [name, value] of Object.entries(parameters)) {
-    // A function, as in a plain replacement text "$&" and the like would have a meaning of their own.
+    // This is a function because "$&" and the like have a special meaning in a replacement text.
     text = text.replaceAll(`{${name}}`, () => String(value));
   }
   return text;

@@ -9,17 +9,17 @@ import { TagChips, TagModal, TagSuggestions } from './tags';
 
 type TagBarProps = {
   tags: readonly string[];
-  /** Tags that might fit, as the AI sees it. */
+  /** Tags that the AI suggests. */
   suggested?: readonly string[];
   /** Shown before the tags. */
   leading?: ReactNode;
   onChange: (make: (tags: string[]) => string[]) => Promise<void>;
 };
 
-/** The tags of the open recording or meeting, with all that is done to them. */
+/** The tags of the open recording or meeting, and everything that the user can do with them. */
 export function TagBar({ tags, suggested = [], leading, onChange }: TagBarProps) {
   const { t } = useLocale();
-  // Another list may have brought a new tag into the library.
+  // The last change may have added a new tag to the library.
   const [known] = useAnswer([], () => bridge().listTags(), [tags]);
   const [picking, setPicking] = useState(false);
 

@@ -6,7 +6,7 @@ test.each([
   ['dea', 'Ideas'],
   ['IDEAS ', 'Ideas'],
   ['cafe', 'Café'],
-  // Applied already, so the text stays as it is.
+  // This tag is applied already, so the text stays as it is.
   ['rel', 'rel'],
   [' Rollout ', 'Rollout'],
   ['  ', ''],
@@ -19,6 +19,6 @@ test.each([
   ['release', false],
   [' ', false],
   ['idea', true],
-])('%j is a new tag: %s', (typed, isNew) => {
+])('recognises whether %j is a new tag: %s', (typed, isNew) => {
   expect(isNewTag(typed, ['Release'], ['Ideas'])).toBe(isNew);
 });

@@ -33,7 +33,7 @@ export function TagChips({ tags, onRemove, onAddClick, leading }: TagChipsProps)
   );
 }
 
-/** Tags that the AI proposes. */
+/** Tags that the AI suggests. */
 export function TagSuggestions({ tags, onAccept }: { tags: readonly string[]; onAccept: (tag: string) => void }) {
   const { t } = useLocale();
   if (!tags.length) return null;
@@ -65,7 +65,7 @@ type TagModalProps = {
   /** All tags of the library. */
   known: readonly string[];
   onClose: () => void;
-  /** Gets the whole new list. */
+  /** Called with the complete new list. */
   onChange: (tags: string[]) => void;
 };
 
@@ -87,17 +87,17 @@ export function TagModal({ tags, known, onClose, onChange }: TagModalProps) {
     drop();
   };
   const press = (event: KeyboardEvent) => {
-    // While a script is being composed, Enter ends the composition and not the tag.
+    // In an input method, Enter confirms a character and doesn't end the tag.
     if (event.key !== 'Enter' || event.nativeEvent.isComposing) return;
     event.preventDefault();
     add(pickTag(typed, tags, known));
   };
   const toggle = (tag: string, applied: boolean) => {
     onChange(applied ? withoutTag(tags, tag) : [...tags, tag]);
-    // It was only typed to find this one.
+    // The user has only typed this text to find the tag.
     if (searchKey(tag).includes(searchKey(typed))) drop();
   };
-  // Whoever doesn't press "Add" wants the tag as well. Escape gives it up.
+  // A typed tag is added even if the user hasn't pressed "Add". Only Escape discards it.
   const done = () => {
     add(typed);
     onClose();

@@ -3,8 +3,8 @@ import { memo } from 'react';
 const PAGE_LENGTH = 40;
 
 /**
- * Live captions, line by line. They change several times a second, for hours: only their last page is drawn anew. The end
- * stays in sight, unless somebody has scrolled up to read something again.
+ * Shows live captions, line by line. They change several times a second, for hours, so only the last page of lines
+ * renders again. The end stays visible, unless the user has scrolled up to read something again.
  */
 export function LiveLines({ text }: { text: string }) {
   const lines = text.split('\n');

@@ -1,6 +1,6 @@
 import { useLocale } from '../locale';
 
-/** Beside each transcript: whoever talked in another language reads English words that nobody said. */
+/** Shown with each transcript. If people spoke another language, it contains English words that nobody said. */
 export function OnlyEnglish() {
   const { t } = useLocale();
   return <p className="quiet small">{t('onlyEnglish')}</p>;

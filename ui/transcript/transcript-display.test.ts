@@ -7,7 +7,7 @@ import {
   parseTranscriptParagraphs,
 } from './transcript-display';
 
-test('a capture reads as paragraphs with their times', () => {
+test('splits the transcript of a capture into paragraphs with their times', () => {
   const text =
     '[0:05–0:12] Ann: Hello\nthere: all\r\n\r\n[1:00:05] Bob: late\n\n[12:03]no speaker\n\n[12:05] It is 10:30 now';
   expect(parseTranscriptParagraphs(text)).toEqual([
@@ -33,7 +33,7 @@ test.each([
   expect(paragraphsHeardAt(parseTranscriptParagraphs(text), seconds)).toEqual(heard);
 });
 
-test('a repeated block has an id of its own', () => {
+test('gives a repeated block an id of its own', () => {
   expect(parseTranscriptBlocks('[0:01] Ann: Yes\n\n[0:01] Ann: Yes').map(({ id }) => id)).toEqual([
     '0:01:Ann:Yes:1',
     '0:01:Ann:Yes:2',
@@ -42,7 +42,7 @@ test('a repeated block has an id of its own', () => {
 
 test.each([
   [
-    'lines with stamps',
+    'lines with times',
     '[0:05] Ann: Hello\r\n[1:00:05–1:00:09] Zoë O’Neil-Smith: Late\n[100:10] Ann: More\nplain',
     [
       ['0:05', 'Ann', 'Hello'],
@@ -52,19 +52,23 @@ test.each([
     ],
   ],
   [
-    'paragraphs, as only ranges are stamped',
+    'paragraphs if its times are ranges',
     '[0:05-0:09] Ann: Hello\nthere\n\n[0:10-0:12] no label',
     [
       ['0:05-0:09', 'Ann', 'Hello\nthere'],
       ['', '', '[0:10-0:12] no label'],
     ],
   ],
-  ['one paragraph, as carriage returns stand between', 'Ann: a\r\n\r\nBob: b', [['', 'Ann', 'a\r\n\r\nBob: b']]],
-])('a meeting reads as %s', (_, text, expected) => {
+  [
+    'one paragraph if its blank lines contain carriage returns',
+    'Ann: a\r\n\r\nBob: b',
+    [['', 'Ann', 'a\r\n\r\nBob: b']],
+  ],
+])('reads the transcript of a meeting as %s', (_, text, expected) => {
   expect(parseTranscriptForDisplay(text).map(({ stamp, speaker, text }) => [stamp, speaker, text])).toEqual(expected);
 });
 
-test('names are marked by the longest form and never inside words', () => {
+test('marks the longest form of a name, and never a name inside a word', () => {
   const people = ['Ann Lee', ' ann  lee', 'Ann Marsh', 'Bo Marsh', 'X'];
   expect(highlightableNames(people)).toEqual(['Ann Marsh', 'Bo Marsh', 'Ann Lee', 'Bo']);
   const [word] = segmentParticipantNames('Will says that we will ship it.', ['Will Levi']).slice(1);

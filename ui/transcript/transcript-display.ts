@@ -1,7 +1,7 @@
 import { type ReadLine, readLines } from '../../core/transcript-line';
 import { highlightableNames } from '../people/participant-names';
 
-/** A paragraph of a capture's transcript with its place in the recording. */
+/** A paragraph of a capture's transcript, with its position in the recording. */
 export type TranscriptParagraph = {
   start: string | null;
   startSec: number;
@@ -9,12 +9,12 @@ export type TranscriptParagraph = {
   speaker: string | null;
   text: string;
 };
-/** The same for a plain list; the id stays unique when a paragraph repeats. */
+/** A paragraph for a plain list. The id is unique, even if a paragraph repeats. */
 export type TranscriptBlock = { id: string; time: string; speaker: string; text: string };
 
 // --- Transcripts of captures ----------------------------------------------------------------------------------------
 
-/** "0:05" and "0:05–0:12". */
+/** Matches "0:05" and "0:05–0:12". */
 const SPAN = /^(\d+:\d\d)(?:[–-](\d+:\d\d))?$/;
 
 const paragraphsOf = (transcript: string) =>
@@ -38,17 +38,17 @@ export function parseTranscriptParagraphs(transcript: string): TranscriptParagra
   });
 }
 
-/** Stamps are rounded to whole seconds: the words may begin half a second before. */
+/** Times are rounded to whole seconds, so the words may begin half a second earlier. */
 const BEFORE_STAMP_S = 0.5;
-/** The next words may begin a little after the end of the last ones. */
+/** A paragraph counts as heard a little beyond its end, because the next words may begin later. */
 const AFTER_END_S = 0.4;
 
-/** Where to begin for a paragraph to be heard whole. */
+/** Returns the time from which the whole paragraph can be heard. */
 export const paragraphBegins = ({ startSec }: TranscriptParagraph) => Math.max(0, startSec - BEFORE_STAMP_S);
 
 /**
- * The places of the paragraphs that are heard at that moment: the last to begin, also when others begin in the same
- * second. One that doesn't tell its end goes on until the next one begins.
+ * Returns the indexes of the paragraphs that are heard at this moment: the last one to begin, and others that begin in
+ * the same second. A paragraph without an end lasts until the next one begins.
  */
 export function paragraphsHeardAt(paragraphs: readonly TranscriptParagraph[], seconds: number): number[] {
   let latest = -1;
@@ -77,7 +77,10 @@ export function parseTranscriptBlocks(transcript: string): TranscriptBlock[] {
 
 const STAMPED_LINE = /^\s*\[\d+(?::\d\d){1,2}\]/m;
 
-/** Reads line by line when lines carry stamps of their own, else by paragraphs. Without a stamp there, or a name here, one stays whole. */
+/**
+ * Splits the transcript into lines if lines have their own times, and otherwise into paragraphs. A line without a time,
+ * or a paragraph without a name, stays as it is.
+ */
 export function parseTranscriptForDisplay(transcript: string): ReadLine[] {
   const whole = transcript.trim();
   const byLine = STAMPED_LINE.test(whole);
@@ -90,9 +93,9 @@ export function parseTranscriptForDisplay(transcript: string): ReadLine[] {
   );
 }
 
-// --- Who speaks -----------------------------------------------------------------------------------------------------
+// --- Speakers -------------------------------------------------------------------------------------------------------
 
-/** The names to mark in a meeting's texts. */
+/** Returns the names to mark in a meeting's texts. */
 export function collectSpeakerNames(
   attendees: readonly string[],
   selfName: string,

@@ -5,33 +5,33 @@ import { NameHighlighter } from '../people/name-highlighter';
 import { useDrawnSoFar } from '../use-drawn-so-far';
 import { OnlyEnglish } from './only-english';
 
-/** How many voices have a colour of their own. */
+/** The number of speakers with a colour of their own. */
 export const VOICE_COLOURS = 4;
 
-/** Thousands of lines are drawn page by page, and only the pages in sight are laid out. */
+/** Thousands of lines are rendered page by page, and the browser only lays out the visible pages. */
 const PAGE_LENGTH = 40;
 
-/** What somebody says in one go. */
+/** What somebody says without a break. */
 export type TranscriptLine = {
-  /** The time at the side. */
+  /** The time beside the line. */
   stamp: string | null;
   speaker: string | null;
-  /** Tells the colour of the speaker. */
+  /** Selects the colour of the speaker. */
   voice: number;
   text: string;
-  /** Where a click plays it, in seconds. Without it the line can't be played. */
+  /** The time from which a click plays the line, in seconds. Without it, the line can't be played. */
   begins?: number;
 };
 
 type TranscriptLinesProps = {
   lines: readonly TranscriptLine[];
-  /** The people to mark in what is said. */
+  /** The people whose names are marked in the text. */
   names: readonly string[];
-  /** The places of the lines that are heard now. */
+  /** The indexes of the lines that are being played. */
   heard?: readonly number[];
 };
 
-/** Who said what and when; stands in an element of the class `transcript`. */
+/** Shows who said what and when. Has to be inside an element with the class `transcript`. */
 export function TranscriptLines({ lines, names, heard = [] }: TranscriptLinesProps) {
   const pages = useMemo(() => pagesOf(lines), [lines]);
   const drawn = useDrawnSoFar(pages.length);
@@ -47,14 +47,14 @@ export function TranscriptLines({ lines, names, heard = [] }: TranscriptLinesPro
   ));
 }
 
-/** As wide as the widest time, so that all words begin at the same place. */
+/** Returns the width of the widest time, so that all texts begin at the same place. */
 export const stampWidth = (lines: readonly TranscriptLine[]) => ({
   ['--stamp' as string]: `${Math.max(0, ...lines.map(({ stamp }) => stamp?.length ?? 0))}ch`,
 });
 
 type ReadTranscriptProps = { lines: readonly Omit<TranscriptLine, 'voice'>[]; names?: readonly string[] };
 
-/** A transcript to read only, where nothing is played. */
+/** A transcript that can only be read, and not played. */
 export function ReadTranscript({ lines, names = NOBODY }: ReadTranscriptProps) {
   const { t } = useLocale();
   const voiced = useMemo(() => {
@@ -75,7 +75,7 @@ const NOBODY: readonly string[] = [];
 
 type PlacedLine = TranscriptLine & {
   place: number;
-  /** The same person has spoken before. */
+  /** The line before has the same speaker. */
   goesOn: boolean;
 };
 
@@ -110,7 +110,7 @@ type LineProps = { line: PlacedLine; names: readonly string[]; isCurrent: boolea
 const Line = memo(function Line({ line, names, isCurrent }: LineProps) {
   const { place, stamp, speaker, voice, goesOn, text, begins } = line;
   const { t } = useLocale();
-  // The list of people at the top comes as the file has it, in English.
+  // The transcript begins with a list of the participants, which is always stored in English.
   const isListOfPeople = place === 0 && !stamp;
   const shown = isListOfPeople ? text.replace(/^participants:/i, `${t('participants')}:`) : text;
   return (
