@@ -3,8 +3,8 @@ import react from '@vitejs/plugin-react';
 import { defineConfig } from 'vite';
 
 /**
- * The interface bundle: one page for every window, which picks its screen by the query value `view`, and a small one for
- * the question about a meeting.
+ * The interface bundle has one page for all windows, which selects its view by the query parameter `view`, and a small
+ * page that asks whether to record a meeting.
  */
 export default defineConfig({
   root: 'ui',
@@ -14,7 +14,7 @@ export default defineConfig({
     outDir: '../build/dist',
     emptyOutDir: true,
     rolldownOptions: {
-      // On a slow computer, the first thing that its user reads would be which plugin took long.
+      // On a slow computer, the first thing that users read would be a warning about slow plugins.
       checks: { bundlerTimings: false },
       input: ['index.html', 'meeting-prompt/index.html'].map((page) => join(import.meta.dirname, 'ui', page)),
     },

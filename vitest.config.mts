@@ -1,29 +1,30 @@
 import { availableParallelism } from 'node:os';
 import { defineConfig } from 'vitest/config';
 
-// Tests have displays, buses and sound of their own: they neither touch nor hear the desktop of whoever runs them.
+// Tests start their own displays, buses and sound servers, so that they never use the desktop of the user who runs
+// them.
 const OF_A_DESKTOP =
   /^(XDG|KDE|GNOME|MATE|GTK|GDK|QT)_|^(WAYLAND_)?DISPLAY$|^XAUTHORITY$|^(DESKTOP_SESSION|SESSION_MANAGER)$/;
 for (const name of Object.keys(process.env)) if (OF_A_DESKTOP.test(name)) delete process.env[name];
-// Without an address, some programs start a bus by themselves, and with it whatever is installed.
+// If this address is missing, some programs start a bus by themselves, along with all services that are installed.
 process.env.DBUS_SESSION_BUS_ADDRESS = 'disabled:';
-// Without UTF-8, as in containers, a browser takes no file called “é.png”, and never says so.
+// Without UTF-8, as in containers, browsers silently reject files with names like “é.png”.
 process.env.LC_ALL = 'C.UTF-8';
 process.env.LANGUAGE = '';
 process.env.PULSE_SERVER = 'unix:/nowhere';
-// Without a server, browsers look for microphones by themselves.
+// Without a sound server, browsers would look for microphones through ALSA.
 process.env.ALSA_CONFIG_PATH = '/dev/null';
 
 const common = {
   testTimeout: 120_000,
   hookTimeout: 120_000,
   setupFiles: 'tests/patient-vitest.ts',
-  // Otherwise a line that is written just as a test file ends fails the whole run.
+  // Otherwise, a line that is logged just as a test file ends would fail the whole run.
   disableConsoleIntercept: true,
 };
 /**
- * Recordings run in real time, and the transcriber crawls where others want its cores: these have the machine to
- * themselves, with about three cores for each. Each brings its own display, sound server and ports.
+ * Recordings run in real time, and transcription becomes very slow when other tests use the cores. These tests
+ * therefore run after all others, with about three cores each. Each has its own display, sound server and ports.
  */
 const alone = [
   'tests/*program.test.ts',
@@ -41,7 +42,7 @@ export default defineConfig({
           name: 'parts',
           include: ['**/*.test.{ts,tsx}'],
           exclude: ['node_modules', 'build', 'vendor', ...alone],
-          // Many tests drive browsers, encoders and databases, which want cores of their own.
+          // Many tests start browsers, encoders and databases, which need cores as well.
           maxWorkers: Math.max(1, Math.ceil(availableParallelism() * 0.75)),
           sequence: { groupOrder: 0 },
         },
@@ -49,7 +50,7 @@ export default defineConfig({
       {
         test: {
           ...common,
-          // Only for one that hangs: what these wait for says itself when it never comes.
+          // Only for tests that hang. Whatever these tests wait for has its own limit and error message.
           testTimeout: 600_000,
           hookTimeout: 600_000,
           name: 'alone',
