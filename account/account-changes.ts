@@ -1,13 +1,13 @@
 import type { SettingsStore } from '../core/settings-values';
 import type { Account } from './account';
-import { ifSoon } from './account-service';
+import { resultIfFast } from './account-service';
 import type { AccountStatus, AccountView } from './account-status';
 import type { Binding } from './binding';
 import type { Unlock } from './unlock';
 import type { WorkspaceConnections } from './workspace-connections';
 
 type Outside = {
-  account: Pick<Account, 'statusSoon' | 'signedInUserId' | 'keyringOpened'>;
+  account: Pick<Account, 'statusWithoutWaiting' | 'signedInUserId' | 'keyringOpened'>;
   binding: Binding;
   unlock: Unlock;
   settings: Pick<SettingsStore, 'loadSettings'>;
@@ -50,7 +50,7 @@ export function createAccountChanges(outside: Outside) {
 
   /** Returns the given status, or a new one if the account has changed in the meantime. */
   const upToDate = async (status: AccountStatus) =>
-    binding.isBound(userOf(status)) ? status : await account.statusSoon();
+    binding.isBound(userOf(status)) ? status : await account.statusWithoutWaiting();
 
   async function finishAccountSignIn(given: AccountStatus): Promise<AccountView> {
     // The new user isn't signed in yet, and the former one still is.
@@ -63,7 +63,7 @@ export function createAccountChanges(outside: Outside) {
     const status = await upToDate(given);
     if (status.signedIn && binding.isBound(status.userId)) {
       // The window should open with these connections in place, unless the service is slow.
-      await ifSoon(connections.applyWorkspaceConnectionsQuiet());
+      await resultIfFast(connections.applyWorkspaceConnectionsQuiet());
       void outside.syncTavloAiFromServer();
       void outside.ensureEncryptionRecovery();
     }
@@ -81,16 +81,16 @@ export function createAccountChanges(outside: Outside) {
     void outside.ensureEncryptionRecovery();
   }
 
-  const viewSoon = async () => unlock.withUnlock(await account.statusSoon());
+  const viewWithoutWaiting = async () => unlock.withUnlock(await account.statusWithoutWaiting());
 
   const changes = {
     finishAccountSignIn,
     isHeldUp,
-    viewSoon,
+    viewWithoutWaiting,
 
     /** Shows the address of a sign-in for which no browser could be opened, so that the user can copy it. */
     async showSignInAddress(signInAddress: string): Promise<void> {
-      unlock.tellMainWindow({ ...(await viewSoon()), signInAddress });
+      unlock.tellMainWindow({ ...(await viewWithoutWaiting()), signInAddress });
     },
 
     /** Called when a recheck has found a change. */
@@ -109,7 +109,7 @@ export function createAccountChanges(outside: Outside) {
     async onKeyringOpened(): Promise<void> {
       outside.settings.loadSettings();
       await account.keyringOpened();
-      await changes.onAccountStatus(await account.statusSoon());
+      await changes.onAccountStatus(await account.statusWithoutWaiting());
     },
 
     /**
@@ -119,7 +119,7 @@ export function createAccountChanges(outside: Outside) {
     async signInFromKeyring(): Promise<AccountView | null> {
       if (account.signedInUserId() || !(await outside.askToOpenKeyring())) return null;
       await changes.onKeyringOpened();
-      return account.signedInUserId() ? viewSoon() : null;
+      return account.signedInUserId() ? viewWithoutWaiting() : null;
     },
 
     /** Sorts the library if this was put off, because its many new entries would have delayed the window. */
@@ -130,7 +130,7 @@ export function createAccountChanges(outside: Outside) {
     /** Moves files that were encrypted for other accounts to their own libraries, and reopens the catalogue. */
     async recoverOwnLibrary(): Promise<AccountView> {
       const recovered = await binding.recoverLibrary().catch((error) => log('use own library', error));
-      const view = await viewSoon();
+      const view = await viewWithoutWaiting();
       if (recovered !== false) unlock.tellMainWindow(view);
       return view;
     },

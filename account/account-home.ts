@@ -65,7 +65,7 @@ export function safeAccountId(id: unknown): string {
  * Whether an id that was read from a file is that of an account. Ids are long and random, so one that differs in a
  * single character is the same id, damaged on the disk.
  */
-export function isIdOf(told: string, id: unknown): boolean {
+export function matchesAccountId(told: string, id: unknown): boolean {
   if (told === id) return true;
   const known = safeAccountId(id);
   const isLong = known.length > 30 && told.length === known.length;

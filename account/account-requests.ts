@@ -55,14 +55,14 @@ export function signInRequests({ account, changes, logOut, unlock, binding, fini
     accountSwitch: async (userId) => {
       const status = await account.switchAccount(userId).catch(async (error) => {
         // The list of remembered accounts may have become shorter.
-        await onAccountStatus(await account.statusSoon());
+        await onAccountStatus(await account.statusWithoutWaiting());
         throw error;
       });
       binding.clearLibraryMismatch();
       return letIn(status);
     },
 
-    accountStatus: changes.viewSoon,
+    accountStatus: changes.viewWithoutWaiting,
     accountStatusRefresh: async () => {
       const recheck = await account.recheckAccount({ onStatus: onAccountStatus });
       return unlock.withUnlock(recheck.skipped ? await account.status() : recheck.status);

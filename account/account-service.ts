@@ -24,7 +24,8 @@ export const tavloAiBase = (environment: Environment = process.env) => hostedAt(
 const SOON_MS = 1_000;
 
 /** Returns an answer that a click can do without, or nothing if it takes long. The request itself continues. */
-export const ifSoon = <Value>(request: Promise<Value>): Promise<Value | undefined> => withTimeout(request, SOON_MS);
+export const resultIfFast = <Value>(request: Promise<Value>): Promise<Value | undefined> =>
+  withTimeout(request, SOON_MS);
 
 /** Returns the error for an answer outside 200 to 299, with the service's own message if it has one. */
 export function refusal(status: number, sentence: string): UserError {

@@ -203,7 +203,7 @@ test.each([
   const exact = account.status().finally(() => {
     answered = true;
   });
-  expect(await account.statusSoon()).toMatchObject({ signedIn: true, displayName: 'ann' });
+  expect(await account.statusWithoutWaiting()).toMatchObject({ signedIn: true, displayName: 'ann' });
   expect(answered).toBe(false);
   answer();
   await exact;

@@ -56,7 +56,7 @@ export function createAccount({
     packaged,
     now,
   });
-  const { status, statusSoon, listAccounts, recheckAccount, startRecheck, stopRecheck } = reader;
+  const { status, statusWithoutWaiting, listAccounts, recheckAccount, startRecheck, stopRecheck } = reader;
   return {
     configure: store.configure,
     signedInUserId: store.signedInUserId,
@@ -64,7 +64,7 @@ export function createAccount({
     keyringOpened: store.catchUp,
     ...tokens,
     status,
-    statusSoon,
+    statusWithoutWaiting,
     listAccounts,
     recheckAccount,
     startRecheck,

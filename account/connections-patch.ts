@@ -145,7 +145,10 @@ export function stripUserOAuthCredentialPatch(
  * Removes supplied settings for storage or an AI vendor if the user has a secret of their own for it. The team's
  * address wouldn't accept the user's key, and whoever runs that address could read it.
  */
-export function withoutOwnAccess(supplied: Supply, own: Pick<Settings, 's3SecretSet' | 'summaryApiKeySet'>): Supply {
+export function removeOverriddenSettings(
+  supplied: Supply,
+  own: Pick<Settings, 's3SecretSet' | 'summaryApiKeySet'>,
+): Supply {
   const kept = { ...supplied };
   const taken = [...(own.s3SecretSet ? ['s3'] : []), ...(own.summaryApiKeySet ? ['openai'] : [])];
   for (const provider of taken) {

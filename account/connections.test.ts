@@ -9,11 +9,11 @@ import { SETTINGS_ALONE } from '../tests/settings-alone';
 import { createAccount } from './account';
 import {
   appConnectionSnapshot,
+  removeOverriddenSettings,
   sanitizeAppConnectionLinks,
   stripUserOAuthCredentialPatch,
   suppliedByPlatform,
   suppliedByWorkspace,
-  withoutOwnAccess,
 } from './connections-patch';
 import { createWorkspaceDirectory } from './directory-cache';
 import { preferredOrganization } from './preferred-organization';
@@ -254,9 +254,9 @@ test("never uses the user's own secrets with an address of the workspace", () =>
     { provider: 'claude', config: { apiBase: 'https://proxy.team.test' } },
     { provider: 'slack', config: { clientId: 'team' } },
   ]);
-  const own = withoutOwnAccess(supplied, { s3SecretSet: true, summaryApiKeySet: true });
+  const own = removeOverriddenSettings(supplied, { s3SecretSet: true, summaryApiKeySet: true });
   expect(Object.keys(own).filter((key) => /^(s3|summary|slack)/.test(key))).toEqual(['slackClientId']);
-  expect(withoutOwnAccess(supplied, { s3SecretSet: false, summaryApiKeySet: false })).toEqual(supplied);
+  expect(removeOverriddenSettings(supplied, { s3SecretSet: false, summaryApiKeySet: false })).toEqual(supplied);
 });
 
 test('ignores an answer for an account that is no longer bound', async () => {

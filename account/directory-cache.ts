@@ -2,7 +2,7 @@ import { mkdirSync, readFileSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import type { SettingsStore } from '../core/settings-values';
 import { writeStateFileSync } from '../core/state-file';
-import { ifSoon } from './account-service';
+import { resultIfFast } from './account-service';
 import type { AccountApi, Organisation, OrgMember, WorkspaceListing } from './api';
 import { preferredOrganization } from './preferred-organization';
 import { sameAccount } from './same-account';
@@ -93,7 +93,7 @@ export function createWorkspaceDirectory(parts: DirectoryParts) {
   async function workspaceList(): Promise<WorkspaceListing> {
     const reading = readWorkspaces();
     const isKnown = directory.organizations.length > 0;
-    return isKnown ? ((await ifSoon(reading)) ?? cachedList()) : reading;
+    return isKnown ? ((await resultIfFast(reading)) ?? cachedList()) : reading;
   }
 
   async function activeOrgMembers(): Promise<{ orgId: string; members: OrgMember[] }> {

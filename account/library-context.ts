@@ -10,15 +10,15 @@ type Account = Pick<LibraryContext, 'accountId'>;
  * job writes nothing more, removes what it has made so far, keeps its source and its job record, and ends without an
  * error. Otherwise it continues in the folder of its context, even if the library has moved.
  */
-export function stillBound(libraryContext: () => Account, began: Account): boolean {
+export function isAccountUnchanged(libraryContext: () => Account, began: Account): boolean {
   return libraryContext().accountId === began.accountId;
 }
 
 /** The error for work that belongs to another account than the one in use now. */
-export const accountChanged = () =>
+export const accountChangedError = () =>
   userError('ACCOUNT_CHANGED', 'The signed-in account has changed. Please try again.');
 
 /** Throws that error if another account is bound now. */
-export function requireBound(libraryContext: () => Account, began: Account): void {
-  if (!stillBound(libraryContext, began)) throw accountChanged();
+export function requireUnchangedAccount(libraryContext: () => Account, began: Account): void {
+  if (!isAccountUnchanged(libraryContext, began)) throw accountChangedError();
 }

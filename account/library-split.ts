@@ -4,8 +4,8 @@ import {
   disk,
   type FileSystem,
   type FolderEntry,
-  isIdOf,
   libraryDir,
+  matchesAccountId,
   safeAccountId,
   UNKNOWN_OWNER,
 } from './account-home';
@@ -147,7 +147,7 @@ function createLibrarySorter(root: string, rootOwner: unknown, options: LibraryS
     for (const film of films.slice(0, MOST_OPENED)) {
       const told = safeAccountId(peekOwnerId(film));
       if (!told || hasFolderBelow(told)) continue;
-      if (isIdOf(told, accountId)) return accountId;
+      if (matchesAccountId(told, accountId)) return accountId;
       another ||= told;
     }
     if (another) return another;
@@ -254,7 +254,7 @@ function createLibrarySorter(root: string, rootOwner: unknown, options: LibraryS
   /** Returns the library that an entry belongs in. One that isn't encrypted belongs to the account of its library. */
   function libraryOf(library: string, accountId: unknown, { folder, kind }: LibraryEntry) {
     const told = peekEntryOwner(join(library, folder, kind.name), kind);
-    return libraryDir(root, told && !isIdOf(told, accountId) ? told : accountId, owner);
+    return libraryDir(root, told && !matchesAccountId(told, accountId) ? told : accountId, owner);
   }
 
   /** Moves the entry to its library. It `stays` where it is if it or its keys can't be moved. */

@@ -49,8 +49,8 @@ function sendRaw(target: string): Promise<string> {
 afterEach(() => cancelListen(port));
 
 test('accepts a return only from the tab that Tavlo has opened', async () => {
-  const takesFromElsewhere = vi.fn(async () => false);
-  const waiting = wait({ takesFromElsewhere });
+  const acceptsReturnFromOtherTab = vi.fn(async () => false);
+  const waiting = wait({ acceptsReturnFromOtherTab });
   const tab = await openTab();
   expect((await visit(`http://127.0.0.1:${port}/favicon.ico`)).status).toBe(404);
   expect(await sendRaw('//')).toBe('400');
@@ -71,7 +71,7 @@ test('accepts a return only from the tab that Tavlo has opened', async () => {
     const page = await (await visit(`${callback}?${query}&${TAB_MARK}=`)).text();
     expect(page).not.toMatch(/locked|0900/);
   }
-  expect(takesFromElsewhere.mock.calls).toMatchObject([[{ code: '1' }]]);
+  expect(acceptsReturnFromOtherTab.mock.calls).toMatchObject([[{ code: '1' }]]);
 
   const page = await visit(`${callback}?code=abc&state=xyz&${tab}`, { 'Sec-Fetch-Dest': 'document' });
   expect(await page.text()).toBe(doneHtml());
@@ -79,8 +79,10 @@ test('accepts a return only from the tab that Tavlo has opened', async () => {
 });
 
 test('accepts a return in another tab if the user confirms it', async () => {
-  const takesFromElsewhere = vi.fn(async () => true).mockRejectedValueOnce(new Error('This code is worth nothing.'));
-  const waiting = wait({ takesFromElsewhere });
+  const acceptsReturnFromOtherTab = vi
+    .fn(async () => true)
+    .mockRejectedValueOnce(new Error('This code is worth nothing.'));
+  const waiting = wait({ acceptsReturnFromOtherTab });
   await openTab();
   await visit(`${callback}?handoff=planted&${TAB_MARK}=`);
   await visit(`${callback}?handoff=mail&${TAB_MARK}=`);

@@ -59,7 +59,7 @@ type ListenOptions = {
    * Decides whether to accept a return in another tab. The link in a confirmation mail opens one, but anybody could
    * have sent that link. The user is only asked once. Without this function, such a return is never accepted.
    */
-  takesFromElsewhere?: (payload: CallbackPayload) => Promise<boolean>;
+  acceptsReturnFromOtherTab?: (payload: CallbackPayload) => Promise<boolean>;
 };
 
 type PendingWait = { supersede: () => Promise<void>; cancel: (message?: string) => Promise<void> };
@@ -70,10 +70,10 @@ type Hooks = {
   /** Called if no browser could be opened. The user can type this address into one as long as the sign-in waits. */
   noBrowserOpened: (address: string) => unknown;
   /** Called when the browser has come back, so that the user returns to Tavlo. */
-  cameBack: () => unknown;
+  onBrowserReturned: () => unknown;
 };
 
-let hooks: Hooks = { openInBrowser: () => {}, noBrowserOpened: () => {}, cameBack: () => {} };
+let hooks: Hooks = { openInBrowser: () => {}, noBrowserOpened: () => {}, onBrowserReturned: () => {} };
 
 export function configure(given: Partial<Hooks>) {
   hooks = { ...hooks, ...given };
@@ -94,7 +94,7 @@ export function listenForCode({
   timeoutMessage = 'Sign-in was not finished. Try again.',
   needed,
   denied,
-  takesFromElsewhere,
+  acceptsReturnFromOtherTab,
 }: ListenOptions): Promise<CallbackPayload> {
   const free = pendingByPort.get(port)?.supersede() ?? portFreed.get(port);
   const startPage = createStartPage(authorizeUrl);
@@ -159,7 +159,7 @@ export function listenForCode({
         sendPage(response, successHtml);
         settle(() => resolve(payloadOf(values)), response);
       }
-      hooks.cameBack();
+      hooks.onBrowserReturned();
     }
 
     /**
@@ -167,16 +167,16 @@ export function listenForCode({
      * the user accepts it, the wait for our own tab continues.
      */
     function takeReturnFromElsewhere(values: URLSearchParams, response: ServerResponse) {
-      if (asked || !takesFromElsewhere || !isComplete(values)) {
+      if (asked || !acceptsReturnFromOtherTab || !isComplete(values)) {
         const message = 'Go back to Tavlo and try again.';
         return sendPage(response, doneHtml({ title: 'Sign-in did not finish', message }));
       }
       asked = true;
       sendPage(response, doneHtml({ title: 'Almost there', message: 'Go back to Tavlo to finish.' }));
-      hooks.cameBack();
+      hooks.onBrowserReturned();
       const payload = payloadOf(values);
       inBackground('tavlo: a sign-in from another tab', async () => {
-        const taken = await takesFromElsewhere(payload).catch((error) => {
+        const taken = await acceptsReturnFromOtherTab(payload).catch((error) => {
           asked = false; // the user wasn't asked, because the return was worthless
           throw error;
         });

@@ -8,7 +8,7 @@ import { base64Url, isLeftOut, listenForCode, type NeededScope, pkcePair } from 
 
 const REQUEST_LIMIT_MS = 15_000;
 /** How long to leave a provider alone that has received too many requests, unless it says so itself. */
-export const REST_MS = 60_000;
+export const DEFAULT_BACKOFF_MS = 60_000;
 const LONGEST_REST_MS = 15 * 60_000;
 /** Access that expires sooner could expire during the request. */
 const FRESH_FOR_MS = 60_000;
@@ -50,10 +50,10 @@ export async function askProvider<Answer>(
 function restAfter({ status, headers }: Response): number {
   const given = Number(headers.get('retry-after') ?? Number.NaN) * 1000;
   if (given > 0) return Math.min(given, LONGEST_REST_MS);
-  return status === 429 ? REST_MS : 0;
+  return status === 429 ? DEFAULT_BACKOFF_MS : 0;
 }
 
-export const refusedByProvider = (
+export const providerRefusedError = (
   { status, restMs }: Refused,
   sentence: string,
   code = 'PROVIDER_REFUSED',
@@ -89,7 +89,7 @@ export async function askForTokens({
   const response = await askProvider<TokenAnswer>(address, { form }, failed);
   const { ok, answer } = response;
   if (!ok || !answer.access_token) {
-    throw refusedByProvider(response, answer.error_description || answer.error || failed, answer.error);
+    throw providerRefusedError(response, answer.error_description || answer.error || failed, answer.error);
   }
   if (needed && isLeftOut(needed, answer.scope)) throw needed.otherwise;
   return {
@@ -104,7 +104,7 @@ export async function askForTokens({
 }
 
 /** Returns the form that asks for new access. */
-export const renewalOf = ({ refreshToken, clientId }: OAuthTokens) => ({
+export const refreshTokenForm = ({ refreshToken, clientId }: OAuthTokens) => ({
   refresh_token: refreshToken,
   grant_type: 'refresh_token',
   ...(clientId && { client_id: clientId }),
@@ -117,7 +117,7 @@ export const isFresh = ({ accessToken, expiresAt }: OAuthTokens, now: number) =>
  * Asks with the current access, and renews it once if the provider refuses it. Access can end early because the user
  * has revoked it or our clock was wrong.
  */
-export async function askWithAccess<Result>(
+export async function requestWithAccessToken<Result>(
   held: OAuthTokens | null,
   renew: () => Promise<OAuthTokens>,
   ask: (accessToken: string) => Promise<Result>,

@@ -1,6 +1,6 @@
 import { createReadStream } from 'node:fs';
 import { Readable } from 'node:stream';
-import { askPatiently } from '../core/ask-patiently';
+import { requestWithRetry } from '../core/request-with-retry';
 import { userError } from '../core/user-error';
 
 /** Bytes in memory, or a file that is read while it is sent; from `start` on, if only a part of it is wanted. */
@@ -41,7 +41,7 @@ export const sendToAddress = (
   body: UploadBody,
   sending: Sending,
 ): Promise<{ status: number; answer: string }> =>
-  askPatiently((signal) => sendOnce(address, body, { ...sending, signal }), {
+  requestWithRetry((signal) => sendOnce(address, body, { ...sending, signal }), {
     signal: sending.signal,
     repeatable: true,
     withFile: true,

@@ -1,4 +1,4 @@
-import { oneAfterAnother } from '../core/one-after-another';
+import { createSerialQueue } from '../core/serial-queue';
 import { codeOf } from '../core/user-error';
 import type { Environment } from './account-service';
 import { type HostedAuthClient, type HostedService, openHostedClient } from './hosted-auth';
@@ -12,11 +12,11 @@ import {
   isUsable,
   type PackedSession,
   readStoredSessions,
+  removeExpiredAccounts,
   type StoredSessions,
   sessionFromAuth,
   storedForm,
   type UserMetadata,
-  withoutOutlived,
 } from './session-record';
 
 /** The settings that name the hosted authentication service; empty ones come from the environment. */
@@ -66,7 +66,7 @@ export function createSessionStore({ environment, now }: { environment: Environm
   /** Whether the session is the one that was stored when the program started, and nobody has signed in since. */
   let isRestored = false;
   let hostedClient: Promise<HostedAuthClient> | null = null;
-  const inOrder = oneAfterAnother();
+  const inOrder = createSerialQueue();
 
   function hostedService(): HostedService {
     const config = typeof hooks.config === 'function' ? hooks.config() : hooks.config;
@@ -160,7 +160,7 @@ export function createSessionStore({ environment, now }: { environment: Environm
   }
 
   function activateUsable(copy: AccountBag) {
-    const usable = withoutOutlived(copy, now());
+    const usable = removeExpiredAccounts(copy, now());
     copy.activeUserId = usable.activeUserId;
     return activeSession(usable);
   }
@@ -213,7 +213,7 @@ export function createSessionStore({ environment, now }: { environment: Environm
     epoch: () => epoch,
     session: () => session,
     isRestored: () => isRestored,
-    remembered: () => [...withoutOutlived(bag, now()).accounts.values()],
+    remembered: () => [...removeExpiredAccounts(bag, now()).accounts.values()],
     activeUserId: () => bag.activeUserId,
     secretStorageError: () => secretStorageError,
     /**

@@ -1,4 +1,4 @@
-import { ifSoon } from './account-service';
+import { resultIfFast } from './account-service';
 import type { AccountStatus, AgeStatus, RememberedAccount } from './account-status';
 import {
   type AccountUser,
@@ -150,10 +150,10 @@ export function createStatusReader({ store, tokens, readProfile, nameFromUser, k
      * Returns a status without waiting for a slow service. It then comes from the saved sign-in, and the next recheck
      * reports what is different. At startup, this doesn't wait for the service at all.
      */
-    async statusSoon(): Promise<AccountStatus> {
+    async statusWithoutWaiting(): Promise<AccountStatus> {
       const exact = account.status();
       await store.hydrateBag();
-      const soon = lastProfile || !store.isRestored() ? await ifSoon(exact) : undefined;
+      const soon = lastProfile || !store.isRestored() ? await resultIfFast(exact) : undefined;
       const session = soon || !(await store.hasCachedSession()) ? null : store.session();
       if (!session) return exact;
       lastReported = NEVER_REPORTED;

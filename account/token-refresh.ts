@@ -1,6 +1,6 @@
 import type { AuthPost } from './account-service';
 import { refreshHostedTokens } from './hosted-auth';
-import { accountChanged } from './library-context';
+import { accountChangedError } from './library-context';
 import {
   hasOwnRefreshToken,
   isFatalAuthError,
@@ -127,7 +127,7 @@ export function createTokenRefresh({ store, authPost, now, log, refreshWaitMs = 
      */
     async ownSession(userId = store.signedInUserId()): Promise<PackedSession | null> {
       const session = await tokens.ensureSession();
-      if (session && !isOf(userId, session)) throw accountChanged();
+      if (session && !isOf(userId, session)) throw accountChangedError();
       return session;
     },
 

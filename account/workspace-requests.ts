@@ -1,6 +1,6 @@
 import type { RequestHandlers } from '../core/operation';
 import type { SettingsStore } from '../core/settings-values';
-import { ifSoon } from './account-service';
+import { resultIfFast } from './account-service';
 import type { WorkspaceDirectory } from './directory-cache';
 import type { accountOperations } from './operations';
 import type { WorkspaceConnections } from './workspace-connections';
@@ -17,7 +17,7 @@ export function workspaceRequests({ directory, connections, settings }: Parts) {
     workspaceMembers: async () => (await directory.activeOrgMembers()).members,
     workspaceSetActive: async (orgId) => {
       const saved = settings.forAccount().save({ activeWorkspaceOrgId: orgId || null });
-      await ifSoon(connections.applyWorkspaceConnectionsQuiet());
+      await resultIfFast(connections.applyWorkspaceConnectionsQuiet());
       return saved;
     },
     accountApplyWorkspaceConnections: async () => {

@@ -1,4 +1,4 @@
-import { oneAfterAnother } from '../core/one-after-another';
+import { createSerialQueue } from '../core/serial-queue';
 import { velmoApiUrl as SERVICE } from '../resources/public-config.json';
 import { isWebAddress, parseAd, partnerBlocked, publicAd, type VelmoAd } from './ad-answer';
 import { createAdCache } from './ad-cache';
@@ -33,7 +33,7 @@ type Refreshed = PublicAd | 'blocked' | null;
 export function createAdClient({ folder, conversions, isCapturing, onUpdated, ...outside }: Outside) {
   const { environment = process.env, request = fetch, now = Date.now } = outside;
   const cache = createAdCache(folder);
-  const inTurn = oneAfterAnother();
+  const inTurn = createSerialQueue();
   /** The running request of each place. Other callers share it. */
   const refreshing = new Map<AdSlotName, Promise<Refreshed>>();
   let ending = new AbortController();

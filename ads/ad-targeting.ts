@@ -1,6 +1,6 @@
 import type { Catalogue } from '../library/catalogue/catalogue';
 import type { RecordingRow } from '../library/recording-view';
-import { IN_THE_OPEN, parseTags } from '../library/tags';
+import { NOT_PRIVATE_SQL, parseTags } from '../library/tags';
 import { type AdTopic, CATEGORY_LABELS, classifyByKeywords, pickCategory, pickTags } from './ad-categories';
 
 const RECENT = 24;
@@ -22,7 +22,7 @@ type TopicRow = { velmo_ad_category: string | null; velmo_ad_tags: string | null
 export async function adRequestTargeting(allowed: boolean, catalogue: Reads): Promise<AdTargeting> {
   if (!allowed) return { personalisationAllowed: false, categories: [], tags: [], adCategoryLabel: null };
   const recent = await catalogue.all<TopicRow>(
-    `SELECT velmo_ad_category, velmo_ad_tags FROM recordings WHERE ${IN_THE_OPEN}
+    `SELECT velmo_ad_category, velmo_ad_tags FROM recordings WHERE ${NOT_PRIVATE_SQL}
       ORDER BY created_at DESC LIMIT ${RECENT}`,
   );
   const category = pickCategory(recent.map((row) => row.velmo_ad_category ?? ''));

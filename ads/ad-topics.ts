@@ -1,4 +1,4 @@
-import { type LibraryContext, stillBound } from '../account/library-context';
+import { isAccountUnchanged, type LibraryContext } from '../account/library-context';
 import type { Ai } from '../ai/ai';
 import { productEnabled } from '../ai/tavlo-ai';
 import type { RecordingRow } from '../library/recording-view';
@@ -38,7 +38,7 @@ export function createAdTopics({ changeRecording, libraryContext, aiCall, getRun
     const context = libraryContext();
     const handle = await aiCall({ recording: row.id });
     // The AI of another account must not get the recordings of this one.
-    if (!stillBound(libraryContext, context)) return '';
+    if (!isAccountUnchanged(libraryContext, context)) return '';
     if (!productEnabled(handle)) return '';
     const durationMs = row.duration_ms ?? 0;
     if (handle.tavlo)

@@ -1,6 +1,6 @@
 import type { Settings } from '../core/settings-values';
 import { type UserError, userError } from '../core/user-error';
-import type { TavloCall } from '../library/tags';
+import type { RunHostedAiTask } from '../library/tags';
 import type { TavloAiAccess } from './tavlo-ai-sync';
 
 /** Why no online AI service may be asked now; empty when one may. */
@@ -12,7 +12,7 @@ export type AiSubject = { recording: string } | { meetings: readonly string[] };
 /** Access to the hosted AI for one piece of work. It must not be kept for another one. */
 export type AiCallHandle = {
   /** Null when nothing may be sent, or nobody is signed in. */
-  tavlo: TavloCall | null;
+  tavlo: RunHostedAiTask | null;
   /** Only set if the user is signed in. */
   tavloAccess?: TavloAiAccess;
   blocked?: BlockReason;

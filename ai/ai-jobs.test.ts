@@ -17,13 +17,13 @@ type Given = Partial<Parameters<typeof createSummaryJobs>[0]>;
 /** Starts the program's jobs. `ended` waits until the summaries of these recordings are written or given up. */
 function start(write: NonNullable<Given['write']>, given: Given = {}) {
   const libraryContext = () => ({ accountId, folder, generation: 1 });
-  const work = createWork({ libraryContext, connection: { standsIn: () => false } });
+  const work = createWork({ libraryContext, connection: { isFallbackOpen: () => false } });
   const over: string[] = [];
   const jobs = createSummaryJobs({
     file,
     recordings: { work, storedRow: async (id) => ({ id }) as RecordingRow },
     captureWatch: { isCapturing: () => false, whenNoCapture: async () => {} },
-    stillQuick: async () => [],
+    idsWithQuickSummary: async () => [],
     write,
     fallBack: async () => {},
     ended: async (id) => over.push(id),
@@ -89,9 +89,9 @@ test("doesn't limit the time of a summary while it makes progress or waits for a
   let attempts = 0;
   let isRecording = false;
   const { summariseRecording, ended } = start(
-    async (_id, { stillAtWork }) => {
+    async (_id, { resetTimeLimit }) => {
       attempts += 1;
-      for (let i = 0; i < 6; i += 1) await new Promise((later) => setTimeout(later, 50)).then(stillAtWork);
+      for (let i = 0; i < 6; i += 1) await new Promise((later) => setTimeout(later, 50)).then(resetTimeLimit);
       isRecording = true;
       await new Promise((later) => setTimeout(later, 450));
       isRecording = false;

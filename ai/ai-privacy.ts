@@ -21,7 +21,7 @@ type PrivacySettings = Pick<Settings, 'workOffline' | 'tavloAiOn'>;
  * Whether the user has decided that nothing goes to the hosted AI. What is recorded during that time is never sent
  * there automatically, not even after the user has changed the setting.
  */
-export const worksInPrivate = ({ workOffline, tavloAiOn }: PrivacySettings): boolean =>
+export const isPrivateMode = ({ workOffline, tavloAiOn }: PrivacySettings): boolean =>
   workOffline === true || tavloAiOn === false;
 
 /** Whether any AI may write. While working offline, the on-device model may, even if Tavlo AI is switched off. */

@@ -1,4 +1,4 @@
-import { inSlices } from '../core/in-slices';
+import { forEachInSlices } from '../core/for-each-in-slices';
 import { collapseLine, linesToCollapse } from '../speech/looped-speech';
 
 /**
@@ -7,7 +7,7 @@ import { collapseLine, linesToCollapse } from '../speech/looped-speech';
  */
 export async function collapseTranscript(transcript: string): Promise<string> {
   const lines: string[] = [];
-  await inSlices(linesToCollapse(transcript), (line) => {
+  await forEachInSlices(linesToCollapse(transcript), (line) => {
     lines.push(collapseLine(line));
   });
   return lines.join('\n');

@@ -7,7 +7,7 @@ import { parseTags } from '../library/tags';
 import { BOTH_FAILED_NOTE, LOCAL_FAILED_NOTE, NO_ENGINE_NOTE } from './ai-privacy';
 import { withoutLocalTag } from './local-tag';
 import { splitCaptureNotes } from './notes-document';
-import { captureSummaryWriter, isQuickOrLess } from './replace-summary';
+import { captureSummaryWriter, isPlaceholderSummary } from './replace-summary';
 import { ON_DEVICE_AI_SUMMARY_FAILED, SUMMARY_PENDING } from './user-facing-error';
 
 /** Whether the remark below a quick summary says that no AI was allowed to write a better one. */
@@ -25,7 +25,7 @@ const namesFailure = (summary: string) =>
 
 function tell(summary: string, tags: readonly string[], by: SummaryWriter): boolean {
   if (saysSo(summary)) return true;
-  if (summary && isQuickOrLess(by)) return namesFailure(summary);
+  if (summary && isPlaceholderSummary(by)) return namesFailure(summary);
   // Notes of an on-device model have no such remark, so all of them count as private. Some were only written during a
   // lost connection. That does no harm, because their notes are already written.
   return withoutLocalTag(tags).length < tags.length;

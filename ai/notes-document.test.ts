@@ -11,12 +11,12 @@ import {
   isRevisableNote,
   isScreenshotOnlyNote,
   LIVE_NOTES_HEADING,
-  linkIntoFolder,
   mergeRecordedNotes,
   parseSummarySections,
   parseUserNotes,
   replaceCaptureSummary,
   replaceSummaryKeepHeader,
+  resolveNoteLinks,
   rewriteNoteImageLinks,
   seedNotes,
   setNotePinned,
@@ -172,7 +172,7 @@ describe('the notes of the user', () => {
 
 test('makes links to files beside a recording work, whatever the names of the files', () => {
   const folder = '/home/ann/Takes (old)/';
-  const show = (text: string) => linkIntoFolder(text, folder);
+  const show = (text: string) => resolveNoteLinks(text, folder);
   const address = (path: string) => `murri://media/?path=%2Fhome%2Fann%2FTakes%20%28old%29%2F${path}`;
   expect(
     show('![a [1]](shots/a.jpg) [plan (2).pdf](attachments/plan (2).pdf), [site](https://a.example/shots/b)'),

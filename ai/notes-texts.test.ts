@@ -10,7 +10,7 @@ import { createOrgInstructions, enforceCaps, normalise } from './org-instruction
 import { peopleWithTasks } from './people-in-transcript';
 import { classify, reportIfNeeded } from './processing-failure';
 import { quickCaptureSummary, quickMeetingSummary } from './quick-summary';
-import { parseSuggestedTags, rankSuggestions, tagIdeas } from './recording-tags';
+import { parseSuggestedTags, rankSuggestions, tagSuggester } from './recording-tags';
 import { revisedSummary } from './revised-summary';
 import { askForNotes, enrichTranscript, reviseSummary } from './service-notes';
 
@@ -33,13 +33,13 @@ test.each([
   ['with a summary by the user', `# Friday\n\nWe ship.\n\n${TYPED}`, 'video/mp4', 'We ship.\nBook a room, see'],
   ['with only screenshots', '![Snapshot 0:05](note-shots/4417/note-001.jpg)', 'video/mp4', ''],
 ])('takes tags from what was typed until there is a transcript: notes %s', (_which, ai_notes, mime_type, typed) => {
-  expect(tagIdeas.typedWords({ ai_notes, mime_type } as RecordingRow)).toBe(typed);
+  expect(tagSuggester.typedWords({ ai_notes, mime_type } as RecordingRow)).toBe(typed);
 });
 
 test("doesn't ask for the tags of a transcript without speech", async () => {
   const tavlo = vi.fn(async () => '["silence"]');
   const request = { title: '', transcript: 'No speech found.\n', knownTags: [], appliedTags: [] };
-  expect(await tagIdeas.suggestTags(request, tavlo)).toEqual([]);
+  expect(await tagSuggester.suggestTags(request, tavlo)).toEqual([]);
   expect(tavlo).not.toHaveBeenCalled();
 });
 
@@ -199,14 +199,14 @@ test.each([
 test('spells names in tags as the transcript does', async () => {
   const transcript = 'Ann: Pricing first. The pricing of the Leeds depot, and of Hartley Ltd.';
   const request = { title: '', transcript, knownTags: [], appliedTags: [] };
-  const tags = await tagIdeas.suggestTags(request, async () => 'Leeds Depot, Pricing, Hartley pilot');
+  const tags = await tagSuggester.suggestTags(request, async () => 'Leeds Depot, Pricing, Hartley pilot');
   expect(tags).toEqual(['Hartley pilot', 'Leeds depot', 'pricing']);
 });
 
 test("doesn't take an excuse for a tag", async () => {
   const request = { title: '', transcript: 'We ship.', knownTags: [], appliedTags: [] };
   for (const answer of ['I cannot suggest any tags for this transcript.', 'None'])
-    expect(await tagIdeas.suggestTags(request, async () => answer)).toEqual([]);
+    expect(await tagSuggester.suggestTags(request, async () => answer)).toEqual([]);
 });
 
 test('reads an answer with a long run of spaces without delay', () => {

@@ -1,5 +1,5 @@
 import { codeOf } from '../core/user-error';
-import { textOf } from '../speech/transcribe-error';
+import { plainErrorMessage } from '../speech/transcribe-error';
 import { OFFLINE_AI_NOT_READY, ON_DEVICE_AI_SETUP, publicMessage } from './user-facing-error';
 
 /** What the user can do about it: try again, turn on the hosted AI, or check the on-device models. */
@@ -51,7 +51,7 @@ const TECHNICAL_LENGTH = 80;
 function kindOf(error: unknown, message: string): Kind {
   const known = KINDS[codeOf(error) ?? ''];
   if (known) return known;
-  const raw = textOf(error);
+  const raw = plainErrorMessage(error);
   const isHidden = raw !== '' && raw !== message;
   if ([OFFLINE_AI_NOT_READY, ON_DEVICE_AI_SETUP].includes(message)) return MODELS;
   if (ABOUT_NOW.test(message)) return PASSING;
@@ -78,7 +78,7 @@ type SendReport = (error: unknown, details: { tags: Record<string, string>; extr
 export function reportIfNeeded(error: unknown, failure: ProcessingFailure, sendReport: SendReport): void {
   const { message, recoverable, actions, reportToSentry, stage } = failure;
   if (!reportToSentry) return;
-  sendReport(error instanceof Error ? error : new Error(textOf(error) || message), {
+  sendReport(error instanceof Error ? error : new Error(plainErrorMessage(error) || message), {
     tags: { tavlo_area: stage },
     extra: { userMessage: message, recoverable, actions },
   });

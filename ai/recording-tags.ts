@@ -1,7 +1,7 @@
 /** Reads the tags that the hosted AI suggests, and puts them in order. */
 
 import { withoutBullet } from '../core/without-bullet';
-import { distinctTags, type TagIdeas } from '../library/tags';
+import { distinctTags, type TagSuggester } from '../library/tags';
 import { NO_SPEECH } from '../speech/format-transcript';
 import { normalizeTag, topicTags } from '../summarise/tag-quality';
 import { plainWords, splitCaptureNotes } from './notes-document';
@@ -68,7 +68,7 @@ export function spelledAsSaid(tags: string[], text: string): string[] {
   );
 }
 
-export const tagIdeas: TagIdeas = {
+export const tagSuggester: TagSuggester = {
   rankSuggestions,
   typedWords: (row) =>
     plainWords(captureSummaryWriter(row) === 'user' ? row.ai_notes : splitCaptureNotes(row.ai_notes).tail),

@@ -1,8 +1,8 @@
 /** Finds titles: from the hosted AI, from the on-device model, or from the first words that were said. */
 
-import { isGenericTitle, shortened, tidyTitle, withoutRefusedSigns } from '../core/titles';
+import { isGenericTitle, removeForbiddenCharacters, shortened, tidyTitle } from '../core/titles';
 import { readLines } from '../core/transcript-line';
-import type { TavloCall } from '../library/tags';
+import type { RunHostedAiTask } from '../library/tags';
 import type { AvailableRunner } from '../summarise/runner/local-runner';
 import type { Patience } from '../summarise/runner/model-runner';
 import { fitTokens } from './fit-tokens';
@@ -19,7 +19,7 @@ export function fallbackTitle(transcript: string): string | null {
     text.replace(MARKERS, ' ').replace(/\s+/g, ' ').trim(),
   );
   const [sentence = ''] = texts.find((text) => /[\p{L}\p{N}]/u.test(text))?.split(/(?<=[.!?])\s/) ?? [];
-  const opening = withoutRefusedSigns(sentence.replace(/[.!?]+$/, '')).trim();
+  const opening = removeForbiddenCharacters(sentence.replace(/[.!?]+$/, '')).trim();
   return shortened(opening, LONGEST_OPENING) || null;
 }
 
@@ -38,7 +38,7 @@ const TITLE_TOKENS = 80;
 
 export type TitleSources = {
   /** The hosted AI; null if it may not be asked. */
-  tavlo: TavloCall | null;
+  tavlo: RunHostedAiTask | null;
   /** The on-device model; null if there is none. */
   getRunner: (patience?: Patience) => Promise<AvailableRunner | null>;
   usage: Pick<LocalAiUsage, 'record'>;

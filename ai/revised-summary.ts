@@ -1,6 +1,6 @@
 import { userError } from '../core/user-error';
 import { normKey, sharedWords, wordSet } from '../summarise/text-similarity';
-import { hasSections, sectionOpenedBy } from './notes-document';
+import { hasSections, sectionOfHeading } from './notes-document';
 
 export const summaryUnchanged = () =>
   userError('SUMMARY_UNCHANGED', 'The note is saved, but AI could not change the summary for it.');
@@ -15,7 +15,7 @@ const sectionsOf = (summary: string): Section[] =>
     .filter(Boolean)
     .map((text) => {
       const [heading = ''] = text.split('\n', 1);
-      return { name: /^##\s/.test(heading) ? (sectionOpenedBy(heading) ?? normKey(heading)) : '', text };
+      return { name: /^##\s/.test(heading) ? (sectionOfHeading(heading) ?? normKey(heading)) : '', text };
     });
 
 const named = (sections: Section[]) => sections.filter(({ name }) => name);

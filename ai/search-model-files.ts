@@ -2,7 +2,7 @@ import { statSync } from 'node:fs';
 import { rm } from 'node:fs/promises';
 import { basename, join } from 'node:path';
 import { download } from '../core/download';
-import { fetchWhole } from '../core/fetch-whole';
+import { downloadAtomically } from '../core/download-atomically';
 import { type UserError, userError } from '../core/user-error';
 import type { SearchModelFiles } from '../summarise/models/search-model';
 
@@ -83,7 +83,7 @@ export function createSearchModelFiles({ userData, testModels }: Outside): Searc
         const report = (received: number) => onProgress?.((done + received) / totalBytes);
         const fetch = (part: string) => download(`${address}/${file.path}`, part, { signal, onProgress: report });
         try {
-          if (!isHere(file)) await fetchWhole(place, file, { fetch, wrongFile: WRONG_FILE, signal });
+          if (!isHere(file)) await downloadAtomically(place, file, { fetch, wrongFile: WRONG_FILE, signal });
         } catch (error) {
           await rm(`${place}.part`, { force: true });
           const { code, status } = error as UserError;

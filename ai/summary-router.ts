@@ -92,7 +92,7 @@ export function createSummaryRouter({ gate, runner, captureWatch, usage, orgProm
     const meta = { ...request.meta, ...(orgInstructions && { orgInstructions }) };
     const { run, model } = available;
     const heard: typeof run = Object.assign(
-      (...question: Parameters<typeof run>) => run(...question).finally(job?.stillAtWork),
+      (...question: Parameters<typeof run>) => run(...question).finally(job?.resetTimeLimit),
       run,
     );
     try {
@@ -104,7 +104,7 @@ export function createSummaryRouter({ gate, runner, captureWatch, usage, orgProm
           modelId: model.id,
           checkpoint: job?.checkpoint,
           onProgress(share) {
-            job?.stillAtWork();
+            job?.resetTimeLimit();
             request.onProgress?.(share);
           },
         },
@@ -168,7 +168,7 @@ export function createSummaryRouter({ gate, runner, captureWatch, usage, orgProm
         if (['ACCOUNT_CHANGED', 'SUMMARY_UNCHANGED'].includes(codeOf(error) ?? '')) throw error;
       }
       // On-device AI begins only now, so the time that the service was silent doesn't count against it.
-      request.job?.stillAtWork();
+      request.job?.resetTimeLimit();
       const written = await summariseLocal(request);
       if (written.via !== 'quick' || !refused) return written;
       // The quick summary in `refused` also contains the service's reason for giving no notes.

@@ -1,13 +1,13 @@
 import { createHash } from 'node:crypto';
 import type { Account } from '../account/account';
 import { type Environment, requestJson, tavloAiBase, words } from '../account/account-service';
-import { accountChanged } from '../account/library-context';
+import { accountChangedError } from '../account/library-context';
 import { inBackground } from '../core/in-background';
-import { oneAfterAnother } from '../core/one-after-another';
+import { createSerialQueue } from '../core/serial-queue';
 import type { Settings, SettingsStore } from '../core/settings-values';
 import { withTimeout } from '../core/time-limit';
 import { codeOf, type UserError, userError } from '../core/user-error';
-import type { TavloCall } from '../library/tags';
+import type { RunHostedAiTask } from '../library/tags';
 import type { AiCallHandle, AiGate, AiSubject, BlockReason } from './ai-gate';
 import { flagsFromTavloAi } from './ai-privacy';
 import { checkedAnswer } from './checked-answer';
@@ -61,7 +61,10 @@ type Outside = {
   gate: Pick<AiGate, 'blockedReason' | 'assertExternalAllowed'>;
   settings: () => Pick<Settings, 'tavloAiOn' | 'tavloAiOffToTell'>;
   forAccount: SettingsStore['forAccount'];
-  account: Pick<Account, 'accessToken' | 'refreshAccessToken' | 'adminApiBase' | 'signedInUserId' | 'statusSoon'>;
+  account: Pick<
+    Account,
+    'accessToken' | 'refreshAccessToken' | 'adminApiBase' | 'signedInUserId' | 'statusWithoutWaiting'
+  >;
   usage: Pick<LocalAiUsage, 'withPending'>;
   /** Whether this user's library is the one in use. */
   isBound: (userId: string) => boolean;
@@ -130,7 +133,7 @@ export function createTavloAi({
   }
 
   /** Sends the user's choices one after another, so that the latest one also arrives last. */
-  const inAccessTurn = oneAfterAnother();
+  const inAccessTurn = createSerialQueue();
 
   /** Tells the service that it is off. Until that succeeds, only the user's choice counts here. */
   async function tellOff(userId: string) {
@@ -179,7 +182,7 @@ export function createTavloAi({
   function requireWanted(task: string, userId: string) {
     if (gate.blockedReason() === 'work-offline') gate.assertExternalAllowed(task);
     // What belongs to one user is never sent in the name of another.
-    if (account.signedInUserId() !== userId) throw accountChanged();
+    if (account.signedInUserId() !== userId) throw accountChangedError();
     if (known.userId === userId && !known.access.enabled) throw switchedOff(userFacingError('Tavlo AI is off.'));
   }
 
@@ -211,7 +214,7 @@ export function createTavloAi({
   }
 
   /** Returns the access for one piece of work of one user. After a refusal or a timeout, it fails at once. */
-  function callFor(userId: string): TavloCall {
+  function callFor(userId: string): RunHostedAiTask {
     let refusal: UserError | null = null;
     let wasAsked = false;
     return async (task, body) => {
@@ -266,7 +269,7 @@ export function createTavloAi({
     async aiCall(about: AiSubject): Promise<AiCallHandle> {
       const blocked = gate.blockedReason();
       if (blocked) return { tavlo: null, blocked };
-      if (!(await account.statusSoon()).signedIn) return { tavlo: null };
+      if (!(await account.statusWithoutWaiting()).signedIn) return { tavlo: null };
       const userId = account.signedInUserId();
       const { access } = await findOut();
       const isSecret = await isPrivate(about);

@@ -1,5 +1,5 @@
 import { codeOf } from '../core/user-error';
-import { textOf } from '../speech/transcribe-error';
+import { plainErrorMessage } from '../speech/transcribe-error';
 
 export const OFFLINE_AI_NOT_READY = 'Work offline is on, and on-device AI is not ready yet.';
 export const SUMMARY_PENDING = 'Summary pending: the AI summary did not finish, so this is a quick local summary.';
@@ -16,7 +16,7 @@ const STACK_LINE = /at .*? \(/i;
 
 /** Returns what the user is told when AI or media processing fails: our own sentences, but no technical messages. */
 export function publicMessage(error: unknown, fallback = 'Something went wrong. Try again in a moment.'): string {
-  const text = textOf(error);
+  const text = plainErrorMessage(error);
   if (/unknown (local|on-device) model/i.test(text)) return ON_DEVICE_AI_SETUP;
   if (/work offline is on.*gemma|gemma is not ready/i.test(text)) return OFFLINE_AI_NOT_READY;
   if (/gemma could not finish/i.test(text)) return ON_DEVICE_AI_SUMMARY_FAILED;

@@ -1,6 +1,6 @@
 import { existsSync, mkdirSync, readdirSync, renameSync } from 'node:fs';
 import { dirname, join } from 'node:path';
-import { withoutOwnAccess } from '../account/connections-patch';
+import { removeOverriddenSettings } from '../account/connections-patch';
 import { CONNECTION_SECRET_FILES } from '../account/secret-file';
 import { applyPrivacyDefaults } from '../ai/ai-privacy';
 import type { AccountSettings, ConnectionSettings, Supplied } from '../core/settings-values';
@@ -25,7 +25,10 @@ const fileOf = (setting: string) => OTHER_FILES[setting] ?? SETTINGS;
 /** Tavlo AI's switch has kept its former name in the files. */
 const fromFile = ({ localModelEnabled: tavloAiOn, ...others }: Stored): Stored =>
   tavloAiOn === undefined ? others : { ...others, tavloAiOn };
-export const forFile = ({ tavloAiOn: localModelEnabled, ...others }: Stored) => ({ ...others, localModelEnabled });
+export const toStoredSettings = ({ tavloAiOn: localModelEnabled, ...others }: Stored) => ({
+  ...others,
+  localModelEnabled,
+});
 
 /**
  * Returns null if the file is missing or damaged. Throws if it can't be read now, because it still contains what the
@@ -80,7 +83,7 @@ export const writeSupplied = (home: string, supplied: Supplied) => write(home, S
 function write(home: string, name: string, record: Stored) {
   mkdirSync(home, { recursive: true, mode: 0o700 });
   preserveUnreadable(join(home, name));
-  writeStateFileSync(join(home, name), JSON.stringify(forFile(record)));
+  writeStateFileSync(join(home, name), JSON.stringify(toStoredSettings(record)));
 }
 
 type Earlier = {
@@ -108,7 +111,7 @@ export function takeOver({ userData, home, ownersHome, account, connections }: E
   const { database, postgresUrl, ...choices } = account;
   if (database) give(ownersHome, { database, postgresUrl });
   // Only connections that the user has entered come with a secret. The service supplies and removes all others.
-  const workspace = withoutOwnAccess(connections, {
+  const workspace = removeOverriddenSettings(connections, {
     s3SecretSet: isHere(CONNECTION_SECRET_FILES.s3Secret),
     summaryApiKeySet: isHere(CONNECTION_SECRET_FILES.summaryApiKey),
   });

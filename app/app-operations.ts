@@ -1,6 +1,6 @@
 import type { HotkeyStatus } from '../core/hotkeys';
-import type { Loss } from '../core/lost-at-end';
 import { request, subscription } from '../core/operation';
+import type { Loss } from '../core/quit-blockers';
 import type { PublicSettings, SavedSettings, SettingsPatch } from '../core/settings-values';
 import type { UpdateCheck } from './updates';
 

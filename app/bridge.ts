@@ -1,4 +1,4 @@
-import { accountChanged } from '../account/library-context';
+import { accountChangedError } from '../account/library-context';
 import { explainedDiskFailure } from '../core/disk-failure';
 import type { Handler, MessageListeners, Push, RequestHandlers } from '../core/operation';
 import type { PageTraffic, PlatformWindow } from '../platform';
@@ -72,7 +72,7 @@ export function createBridge({ log = console.error }: { log?: (text: string, err
         try {
           const answer = await call(handler, window, values);
           // The page would use the answer for the next user: show them the content, or change something of theirs.
-          if (hooks.boundAccountId() !== asker && !forAnyone.has(channel)) throw accountChanged();
+          if (hooks.boundAccountId() !== asker && !forAnyone.has(channel)) throw accountChangedError();
           return answer;
         } catch (error) {
           throw explainedDiskFailure(error);

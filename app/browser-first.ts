@@ -1,6 +1,6 @@
 import { interfaceFolder, isPackaged } from '../core/folders';
 import { resolveUserDataPath } from '../core/user-data';
-import { workIn } from '../core/working-folder';
+import { setWorkingFolders } from '../core/working-folder';
 import { createPlatform, type ShowAgain } from '../platform';
 import { envFlag } from '../platform/content-protection';
 import { needsSoftwareGpu } from '../platform/macos/mac-intel';
@@ -24,7 +24,7 @@ followTimeZone();
 loadEnvFile(checkoutEnvFile);
 ensureRunningApp({ packaged: isPackaged });
 export const userData = resolveUserDataPath(isPackaged, applicationDataFolder(), process.env);
-workIn(userData, folderForOthers(userData));
+setWorkingFolders(userData, folderForOthers(userData));
 applyBakedPublicConfig(process.env, { packaged: isPackaged });
 reloadRepoEnv();
 

@@ -6,7 +6,7 @@ import {
   resolveAll,
   tavloDuplicates,
 } from '../core/hotkeys';
-import { oneAfterAnother } from '../core/one-after-another';
+import { createSerialQueue } from '../core/serial-queue';
 import type { PlatformName, Shortcuts } from '../platform';
 import { accelerator as forceQuitChord } from '../platform/force-quit';
 
@@ -34,7 +34,7 @@ type Registration = {
 /** Keeps the system's shortcuts up to date with the settings and with what is being recorded. */
 export function createRegistry() {
   let registered: ChordsByAction = {};
-  const inTurn = oneAfterAnother();
+  const inTurn = createSerialQueue();
 
   function unregisterAll(shortcuts: Pick<Shortcuts, 'unregister'>) {
     for (const chord of Object.values(registered)) {

@@ -4,11 +4,11 @@ import { accountDirectory, lastUsedAccount } from '../account/account-home';
 import { loadBakedPlatformConnections } from '../account/baked-connections';
 import {
   type ConnectionRecord,
+  removeOverriddenSettings,
   stripUserOAuthCredentialPatch,
   suppliedByPlatform,
-  withoutOwnAccess,
 } from '../account/connections-patch';
-import { accountChanged } from '../account/library-context';
+import { accountChangedError } from '../account/library-context';
 import {
   CONNECTION_SECRET_FILES,
   rememberSessionS3Secret,
@@ -34,11 +34,11 @@ import { isSupabasePostgresUrl } from '../library/catalogue/hosted-database';
 import { migrateStoredSettings, stripUploadOnSave } from '../library/local-save';
 import { resolveOpenAtLogin } from '../platform/login-item';
 import {
-  forFile,
   readAccountSettings,
   readSettingsFile,
   readSupplied,
   takeOver,
+  toStoredSettings,
   writeAccountSettings,
   writeSupplied,
 } from './account-settings';
@@ -159,7 +159,7 @@ export function createSettingsStore({
   function readSupply(activeWorkspaceOrgId: unknown, own: ConnectionSecrets) {
     const { platform, workspace, orgId } = readSupplied(accountHome()) ?? {};
     const ofWorkspace = orgId === (activeWorkspaceOrgId ?? null) ? workspace : {};
-    return withoutOwnAccess({ ...platform, ...ofWorkspace }, secretFlags(own));
+    return removeOverriddenSettings({ ...platform, ...ofWorkspace }, secretFlags(own));
   }
 
   function assemble(stored: Stored, ofAccount: Stored): Settings {
@@ -337,7 +337,7 @@ export function createSettingsStore({
   function write(stored: Stored) {
     mkdirSync(userData, { recursive: true, mode: 0o700 });
     preserveUnreadable(settingsPath);
-    writeStateFileSync(settingsPath, `${JSON.stringify(forFile(stored), null, 2)}\n`);
+    writeStateFileSync(settingsPath, `${JSON.stringify(toStoredSettings(stored), null, 2)}\n`);
   }
 
   /**
@@ -393,16 +393,16 @@ export function createSettingsStore({
 
   function forAccount(): AccountSaver {
     const account = hooks.boundAccountId();
-    function requireBound() {
-      if (hooks.boundAccountId() !== account) throw accountChanged();
+    function requireUnchangedAccount() {
+      if (hooks.boundAccountId() !== account) throw accountChangedError();
     }
     return {
       save(given) {
-        requireBound();
+        requireUnchangedAccount();
         return saveSettings(given);
       },
       supply(given) {
-        requireBound();
+        requireUnchangedAccount();
         return supplySettings(given);
       },
     };

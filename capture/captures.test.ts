@@ -8,7 +8,7 @@ import { createAppState } from '../app/app-state';
 import { createBridge } from '../app/bridge';
 import { createGlobalHotkeys, type GlobalHotkeys } from '../app/global-hotkeys';
 import { defaultStored } from '../core/hotkeys';
-import { createLostAtEnd } from '../core/lost-at-end';
+import { createQuitBlockers } from '../core/quit-blockers';
 import type { Settings } from '../core/settings-values';
 import type { PlatformWindow } from '../platform';
 import { NO_LIVE_LANE, NO_NEIGHBOURS, NOTHING_AFTER_CAPTURE } from '../tests/capture-alone';
@@ -67,7 +67,7 @@ beforeAll(async () => {
     untranscribedFile: join(app.userDataFolder, 'untranscribed.json'),
     after: NOTHING_AFTER_CAPTURE,
     live: NO_LIVE_LANE,
-    lostAtEnd: createLostAtEnd(),
+    quitBlockers: createQuitBlockers(),
     // Never resolves. Only captures for AI wait for it.
     neighbours: { ...NO_NEIGHBOURS, awaitCaptureReady: () => new Promise(() => {}) },
   });

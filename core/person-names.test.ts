@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { canTakePart, isGenericLabel, isWrittenAsName } from './person-names';
+import { couldBeSpeakerName, isGenericLabel, isWrittenAsName } from './person-names';
 
 test('distinguishes labels such as "Speaker 12" from names', () => {
   const labels = ['Speaker 12', 'SPK_3', 'spk_2', 'Other 1', 'PARTICIPANTS', ' you ', 'others', 'Guest'];
@@ -33,5 +33,5 @@ test('accepts people as speakers of a meeting, but not teams, companies or subje
     'محمد علي',
   ];
   const others = ['Sales Team', 'Share', 'Review of Prices', 'Sprint 14', 'Starling Bank'];
-  expect([...names, ...others].filter(canTakePart)).toEqual(names);
+  expect([...names, ...others].filter(couldBeSpeakerName)).toEqual(names);
 });

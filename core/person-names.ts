@@ -114,7 +114,7 @@ export const isWrittenAsName = (text: string) => WRITTEN_NAME.test(text.trim());
 const NO_FIRST_NAME = /^(?:stop|start|share|screen|mute|camera|chat|presenting)$/i;
 
 /** Whether somebody of that name can speak in a meeting: "Dana", "Bo Berg", "Jan van der Meer". */
-export function canTakePart(name: string): boolean {
+export function couldBeSpeakerName(name: string): boolean {
   if (isGroup(name)) return false;
   if (!name.trim().includes(' ')) return isCapitalisedWord(name) && !NO_FIRST_NAME.test(name);
   return isWrittenAsName(name) && !/\p{N}/u.test(name) && !NO_PERSON.test(name);

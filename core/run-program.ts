@@ -63,7 +63,11 @@ function isInstalled(program: string, { PATH = '' }: NodeJS.ProcessEnv): boolean
 }
 
 /** Returns the command that starts a program so that it ends with this process, even if this one is killed. */
-export function endingWithUs(program: string, values: string[], environment = process.env): [string, ...string[]] {
+export function commandEndingWithParent(
+  program: string,
+  values: string[],
+  environment = process.env,
+): [string, ...string[]] {
   if (!existsSync(SETPRIV) || !isInstalled(program, environment)) return [program, ...values];
   return [SETPRIV, '--pdeathsig', 'KILL', '--', program, ...values];
 }
@@ -96,7 +100,7 @@ export function runProgram(program: string, values: string[], options: ProgramOp
 /** The same for a program that keeps running, such as a server, or one that reports until it is ended. */
 export function startProgram(program: string, values: string[], options: ProgramOptions = {}): StartedProgram {
   const { limitMs, signal, environment, folder, expected = [0], onOutput, onInputError, onMessage } = options;
-  const [command, ...all] = endingWithUs(program, values, environment);
+  const [command, ...all] = commandEndingWithParent(program, values, environment);
   const result: ProgramResult = { status: null, stdout: '', stderr: '' };
   let child: ChildProcessByStdio<Writable | null, Readable, Readable>;
   try {

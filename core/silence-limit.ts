@@ -6,7 +6,7 @@ export type LongWork = {
   /** Aborted when nobody waits for the task any more. */
   signal: AbortSignal;
   /** Restarts the time limit. The task is only given up when it hasn't called this for a while. */
-  stillAtWork: () => void;
+  resetTimeLimit: () => void;
 };
 
 type Limits = {
@@ -28,17 +28,17 @@ export async function withSilenceLimit<Result>(
   const ending = AbortSignal.any([signal, silence.signal]);
   let timer: NodeJS.Timeout | undefined;
   let hasEnded = false;
-  function stillAtWork() {
+  function resetTimeLimit() {
     clearTimeout(timer);
     if (!hasEnded) timer = setTimeout(isOver, silenceMs);
   }
   function isOver() {
-    if (isRecording()) stillAtWork();
+    if (isRecording()) resetTimeLimit();
     else silence.abort(userError('JOB_TIMEOUT', message));
   }
-  stillAtWork();
+  resetTimeLimit();
   try {
-    return await untilAborted(work({ signal: ending, stillAtWork }), ending);
+    return await untilAborted(work({ signal: ending, resetTimeLimit }), ending);
   } finally {
     hasEnded = true;
     clearTimeout(timer);

@@ -36,7 +36,7 @@ export const shortened = (text: string, most: number) =>
   text.length <= most ? text : text.slice(0, most + 1).replace(/\s+\S{0,20}$|.$/u, '');
 
 /** Removes the characters that some file systems don't allow in names. */
-export const withoutRefusedSigns = (text: string) => text.replace(/[<>:"/\\|?*\u0000-\u001f]/g, '');
+export const removeForbiddenCharacters = (text: string) => text.replace(/[<>:"/\\|?*\u0000-\u001f]/g, '');
 
 /** The word "title" in the languages of the interface. */
 const TITLE = 'title|titel|titre|título|titolo|tytuł|název|başlık|заголовок|标题|العنوان';
@@ -63,6 +63,6 @@ export function tidyTitle(written: string | null | undefined): string | null {
     .replace(/(?<=[\p{L}\p{N}])[/:](?=[\p{L}\p{N}])/gu, '-');
   // Small models sometimes answer in JSON, and make mistakes in it.
   if (bare.startsWith('{')) return null;
-  const title = shortened(withoutRefusedSigns(bare).trim(), LONGEST_TITLE);
+  const title = shortened(removeForbiddenCharacters(bare).trim(), LONGEST_TITLE);
   return NO_TOPIC.test(plain(title)) ? null : title;
 }

@@ -66,5 +66,5 @@ export function readLines(lines: readonly string[], people: readonly string[] = 
 export const readLine = (line: string): ReadLine => readLines([line])[0] ?? { stamp: '', speaker: '', text: '' };
 
 /** Returns the beginning of a line, "[1:05] Dana Levi:", without the parts that are unknown. */
-export const openingOf = ({ stamp, speaker }: Pick<ReadLine, 'stamp' | 'speaker'>) =>
+export const formatLinePrefix = ({ stamp, speaker }: Pick<ReadLine, 'stamp' | 'speaker'>) =>
   [stamp && `[${stamp}]`, speaker && `${speaker}:`].filter(Boolean).join(' ');

@@ -22,7 +22,7 @@ function inLog(this: UserError, _depth: number, options: object, inspect: (error
 }
 
 /** Whether Node has refused a server's certificate. Many people who host a server sign its certificate themselves. */
-export const isUntrusted = (error: unknown) => /CERT|VERIFY_LEAF/.test(codeOf(error) ?? '');
+export const isCertificateError = (error: unknown) => /CERT|VERIFY_LEAF/.test(codeOf(error) ?? '');
 
 /** Returns the code of anything that was thrown, if it has one. */
 export function codeOf(error: unknown): string | undefined {

@@ -4,11 +4,11 @@ import { join, relative } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import {
   earlierWorkingFolders,
-  lendingFolder,
-  removeEarlierWork,
-  removeLent,
-  removeWork,
-  workIn,
+  exchangeFolder,
+  removeExchangeFiles,
+  removeStaleWorkingFiles,
+  removeWorkingFiles,
+  setWorkingFolders,
   workingFolder,
   writeWorkingFile,
 } from './working-folder';
@@ -31,7 +31,7 @@ function put(...path: string[]) {
 }
 
 test('removes what killed runs have left, but not captures of earlier versions or files of this run', async () => {
-  workIn(folder);
+  setWorkingFolders(folder);
   const own = join(workingFolder('whatsapp'), 'film.mp4');
   writeWorkingFile(own, 'plain');
   const left = [
@@ -40,41 +40,41 @@ test('removes what killed runs have left, but not captures of earlier versions o
     put('tmp', 'tavlo', 'share-1.mp4'),
   ];
   const staged = put('tmp', 'tavlo', 'rec-1', 'video.webm');
-  await removeEarlierWork();
+  await removeStaleWorkingFiles();
   expect([...left, staged, own].map((path) => existsSync(path))).toEqual([false, false, false, true, true]);
   expect(statSync(workingFolder()).mode & 0o777).toBe(0o700);
 
-  removeWork();
+  removeWorkingFiles();
   expect(readdirSync(join(folder, 'work'))).toEqual([]);
 });
 
 test('lends files to other programs where only this user can read them, and removes them all', async () => {
   const downloads = join(folder, 'Downloads');
   mkdirSync(join(downloads, 'Tavlo to share', 'of another copy'), { recursive: true });
-  workIn(join(folder, 'data'), downloads);
-  const film = join(lendingFolder('film', 'whatsapp'), 'film.mp4');
+  setWorkingFolders(join(folder, 'data'), downloads);
+  const film = join(exchangeFolder('film', 'whatsapp'), 'film.mp4');
   writeWorkingFile(film, 'plain');
   expect(relative(downloads, film)).toMatch(/^Tavlo to share\b/);
   const ofThisRun = join(film, '..', '..', '..');
   expect(statSync(ofThisRun).mode & 0o777).toBe(0o700);
   const killed = join(ofThisRun, '..', 'killed');
   mkdirSync(killed);
-  await removeEarlierWork();
+  await removeStaleWorkingFiles();
   expect([film, killed].map((path) => existsSync(path))).toEqual([true, false]);
 
-  removeWork();
+  removeWorkingFiles();
   expect(readdirSync(join(downloads, 'Tavlo to share'))).toEqual(['of another copy']);
   rmSync(join(downloads, 'Tavlo to share', 'of another copy'), { recursive: true });
-  lendingFolder('film');
-  removeWork();
+  exchangeFolder('film');
+  removeWorkingFiles();
   expect(readdirSync(downloads)).toEqual([]);
 
   // Deleting a recording removes its copies as well, and the next account finds none.
-  const [deleted, kept] = ['a', 'b'].map((id) => join(lendingFolder(id, 'whatsapp'), 'film.mp4')) as [string, string];
+  const [deleted, kept] = ['a', 'b'].map((id) => join(exchangeFolder(id, 'whatsapp'), 'film.mp4')) as [string, string];
   for (const copy of [deleted, kept]) writeWorkingFile(copy, 'plain');
-  removeLent('a');
+  removeExchangeFiles('a');
   expect([deleted, kept].map((copy) => existsSync(copy))).toEqual([false, true]);
-  for (let time = 0; time < 2; time += 1) removeLent();
+  for (let time = 0; time < 2; time += 1) removeExchangeFiles();
   expect(readdirSync(downloads)).toEqual([]);
 });
 

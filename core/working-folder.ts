@@ -5,7 +5,7 @@ import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 
 const RUN = randomUUID();
-/** Used until `workIn` is called, and in tests. */
+/** Used until `setWorkingFolders` is called, and in tests. */
 let runs = join(tmpdir(), 'tavlo-runs');
 let lent = join(runs, 'lent');
 let earlier: string[] = [];
@@ -15,7 +15,7 @@ const EARLIER_FOLDERS = ['share-whatsapp', 'share-ai', 'transcribing'];
 const EARLIER_COPIES = /^(?:share|phone-plain|whisper|live-diarize|posted|tavlo-phone|tavlo-cloud)-/;
 
 /** Sets the places for working files. Called once at startup. Other programs can read the folder `forOthers`. */
-export function workIn(userData: string, forOthers = userData): void {
+export function setWorkingFolders(userData: string, forOthers = userData): void {
   runs = join(userData, 'work');
   // Another copy of Tavlo with its own data uses the same folder for other programs.
   const mark = createHash('sha256').update(userData).digest('hex').slice(0, 8);
@@ -38,7 +38,7 @@ export function workingFolder(...names: string[]): string {
  * Returns a folder for files of a recording that another program will read, such as a video on the clipboard. Other
  * programs of this user can read them, but no other user can.
  */
-export function lendingFolder(fileId: string, ...names: string[]): string {
+export function exchangeFolder(fileId: string, ...names: string[]): string {
   try {
     const own = join(lent, RUN);
     const folder = join(own, fileId, ...names);
@@ -56,7 +56,7 @@ export function lendingFolder(fileId: string, ...names: string[]): string {
  * Removes the files that were lent of one recording, or of all. No plain copy may outlive its recording or stay for the
  * next account. Empty folders among the user's downloads are removed, too.
  */
-export function removeLent(...names: string[]): void {
+export function removeExchangeFiles(...names: string[]): void {
   try {
     for (const folder of [join(runs, RUN, 'lent'), join(lent, RUN)]) {
       rmSync(join(folder, ...names), { recursive: true, force: true });
@@ -69,7 +69,7 @@ export function removeLent(...names: string[]): void {
 }
 
 /** Removes all files of this run. Called at the very end of the program, where nothing can be awaited. */
-export function removeWork(): void {
+export function removeWorkingFiles(): void {
   for (const folder of [runs, lent]) rmSync(join(folder, RUN), { recursive: true, force: true });
   removeEmptyLent();
 }
@@ -86,7 +86,7 @@ function removeEmptyLent(...within: string[]): void {
 }
 
 /** Removes what killed runs have left. That can be many gigabytes, so startup doesn't wait for it. */
-export async function removeEarlierWork(): Promise<void> {
+export async function removeStaleWorkingFiles(): Promise<void> {
   const left: string[] = [];
   for (const folder of [runs, lent]) {
     for (const name of await namesIn(folder)) if (name !== RUN) left.push(join(folder, name));

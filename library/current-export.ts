@@ -32,8 +32,8 @@ const fingerprint = (
  * Returns a fingerprint of the content, which is the same on every computer. Times are rounded, because a shared
  * catalogue stores whole milliseconds.
  */
-export const contentMark = (content: ExportContent) => fingerprint(content, Math.round);
+export const contentFingerprint = (content: ExportContent) => fingerprint(content, Math.round);
 
 /** Whether the export with this mark was made from this content. Earlier versions didn't round the times. */
 export const isMadeOf = (mark: string, content: ExportContent) =>
-  [contentMark(content), fingerprint(content, (ms) => ms)].includes(mark);
+  [contentFingerprint(content), fingerprint(content, (ms) => ms)].includes(mark);

@@ -2,12 +2,12 @@ import { randomUUID } from 'node:crypto';
 import { existsSync, renameSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { explainedDiskFailure } from '../core/disk-failure';
-import type { LostAtEnd } from '../core/lost-at-end';
 import { type PostedFile, pathOfPosted } from '../core/posted-file';
+import type { QuitBlockers } from '../core/quit-blockers';
 import { readJsonRecord, writeStateFileSync } from '../core/state-file';
 import { codeOf, userError } from '../core/user-error';
 import { workingFolder } from '../core/working-folder';
-import { contentMark } from './current-export';
+import { contentFingerprint } from './current-export';
 import { ensureLocal } from './folders';
 import { type ExportFrame, exportFilm, type Voice } from './media/export-film';
 import { CONCURRENCY } from './media/library-mp4';
@@ -18,7 +18,7 @@ import type { RecordingAnnotation, RecordingRow, RecordingView } from './recordi
 import type { Recordings } from './recordings';
 import type { Hold, Job } from './run-work';
 import { safeFileId } from './safe-file-id';
-import { copyOut, playbackTarget, type StorageSettings } from './storage';
+import { copyDecrypted, playbackTarget, type StorageSettings } from './storage';
 
 /** What a page has drawn for an export. */
 export type ExportDrawing = ExportFrame & {
@@ -48,7 +48,7 @@ type Outside = {
   edits: Pick<RecordingEdits, 'storeExport' | 'listNarration'>;
   settings: () => StorageSettings;
   whenNoCapture: () => Promise<void>;
-  lostAtEnd: Pick<LostAtEnd, 'during'>;
+  quitBlockers: Pick<QuitBlockers, 'during'>;
   tell: (recordingId: string, news: ExportNews) => unknown;
   onUpdated: (recording: RecordingView) => void;
 };
@@ -57,7 +57,15 @@ type Outside = {
  * Exports films with their drawings and voices. An export belongs to the account in which it began. If another account
  * signs in meanwhile, it is finished anyway, and stored when its own account is back.
  */
-export function createExports({ userData, recordings, edits, settings, whenNoCapture, lostAtEnd, ...given }: Outside) {
+export function createExports({
+  userData,
+  recordings,
+  edits,
+  settings,
+  whenNoCapture,
+  quitBlockers,
+  ...given
+}: Outside) {
   const { tell, onUpdated } = given;
   const notes = join(userData, 'exports.json');
   const noted = () => (readJsonRecord(notes) ?? {}) as Record<string, ExportJob>;
@@ -121,7 +129,7 @@ export function createExports({ userData, recordings, edits, settings, whenNoCap
       });
     });
     const made = Promise.race([whenNoCapture().then(() => makeFilm(job, drawing, hold, stop.signal)), givenUp]);
-    lostAtEnd.during('export', made);
+    quitBlockers.during('export', made);
     return made;
   }
 
@@ -172,7 +180,7 @@ export function createExports({ userData, recordings, edits, settings, whenNoCap
         },
       });
       renameSync(destination, path);
-      return { path, of: contentMark(content) };
+      return { path, of: contentFingerprint(content) };
     } finally {
       rmSync(destination, { force: true });
     }
@@ -191,7 +199,7 @@ export function createExports({ userData, recordings, edits, settings, whenNoCap
     const target = await playbackTarget({ ...settings(), localBucket: library }, row, part);
     if (target?.kind !== 'url') return target?.path ?? '';
     const copy = join(folder, part);
-    await copyOut(target, copy);
+    await copyDecrypted(target, copy);
     return copy;
   }
 

@@ -1,7 +1,7 @@
 import { once } from 'node:events';
 import { setTimeout as wait } from 'node:timers/promises';
 import { expect, test } from 'vitest';
-import { withFileAlone, withFileLeaving, withFileShared } from './file-lock';
+import { withExclusiveLock, withLockForDeletion, withSharedLock } from './file-lock';
 
 test('readers share a file, writers have it alone, and all are served in order', async () => {
   const events: string[] = [];
@@ -11,13 +11,13 @@ test('readers share a file, writers have it alone, and all are served in order',
     events.push(`${name} ends`);
   };
   await Promise.allSettled([
-    withFileShared('/library/a.mp4', work('reader 1')),
-    withFileShared('/library/a.mp4', work('reader 2')),
-    withFileAlone('/library/x/../a.mp4', async () => {
+    withSharedLock('/library/a.mp4', work('reader 1')),
+    withSharedLock('/library/a.mp4', work('reader 2')),
+    withExclusiveLock('/library/x/../a.mp4', async () => {
       await work('writer')();
       throw new Error('a failure frees the file too');
     }),
-    withFileShared('/library/a.mp4', work('reader 3')),
+    withSharedLock('/library/a.mp4', work('reader 3')),
   ]);
   expect(events).toEqual([
     'reader 1 begins',
@@ -32,12 +32,12 @@ test('readers share a file, writers have it alone, and all are served in order',
 });
 
 test('tells readers to stop if the file is about to be deleted', async () => {
-  const conversion = withFileShared('/library/a.mp4', async (leaving) => {
+  const conversion = withSharedLock('/library/a.mp4', async (leaving) => {
     await once(leaving, 'abort');
     return 'stopped';
   });
   await wait(5);
-  await withFileLeaving('/library/a.mp4', async () => {});
+  await withLockForDeletion('/library/a.mp4', async () => {});
   expect(await conversion).toBe('stopped');
-  expect(await withFileShared('/library/a.mp4', async (leaving) => leaving.aborted)).toBe(false);
+  expect(await withSharedLock('/library/a.mp4', async (leaving) => leaving.aborted)).toBe(false);
 });

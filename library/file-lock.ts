@@ -14,7 +14,7 @@ const locks = new Map<string, Lock>();
  * Runs work that replaces, moves, deletes or encrypts a media file, while nothing else uses the file. Requests are
  * served in order. Never ask for a lock while holding another one: the two could wait for each other forever.
  */
-export function withFileAlone<Result>(path: string, work: () => Promise<Result>): Promise<Result> {
+export function withExclusiveLock<Result>(path: string, work: () => Promise<Result>): Promise<Result> {
   return hold(path, (lock) => {
     const before = Promise.all([lock.lastAlone, lock.lastShared]);
     const done = before.then(work);
@@ -25,21 +25,21 @@ export function withFileAlone<Result>(path: string, work: () => Promise<Result>)
 }
 
 /**
- * Like `withFileAlone`, for a file that is about to be deleted. Tells current readers to stop, because a conversion
+ * Like `withExclusiveLock`, for a file that is about to be deleted. Tells current readers to stop, because a conversion
  * that has just begun could hold the file for many minutes.
  */
-export function withFileLeaving<Result>(path: string, work: () => Promise<Result>): Promise<Result> {
+export function withLockForDeletion<Result>(path: string, work: () => Promise<Result>): Promise<Result> {
   const lock = locks.get(resolve(path));
   lock?.leaving.abort();
   if (lock) lock.leaving = new AbortController();
-  return withFileAlone(path, work);
+  return withExclusiveLock(path, work);
 }
 
 /**
  * Runs work that reads a media file for a long time. Others may read it too, but nothing changes it meanwhile. The
  * signal is aborted when the file is about to be deleted, so that the work can stop.
  */
-export function withFileShared<Result>(path: string, work: (leaving: AbortSignal) => Promise<Result>): Promise<Result> {
+export function withSharedLock<Result>(path: string, work: (leaving: AbortSignal) => Promise<Result>): Promise<Result> {
   return hold(path, (lock) => {
     const { signal } = lock.leaving;
     const done = lock.lastAlone.then(() => work(signal));

@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs';
 import { readdir } from 'node:fs/promises';
 import { join, sep } from 'node:path';
-import { inSlices } from '../core/in-slices';
+import { forEachInSlices } from '../core/for-each-in-slices';
 import { isOneFile, namesIn, statOf } from './folders';
 
 /** The size of a folder is the total size of its direct entries. */
@@ -35,7 +35,7 @@ export function createFolderMemory() {
     const isSame = before?.changedMs === changedMs;
     if (isSame && before?.isSettled) return before;
     const names = new Set<string>();
-    await inSlices(await readdir(folder).catch((): string[] => []), (name) => names.add(name));
+    await forEachInSlices(await readdir(folder).catch((): string[] => []), (name) => names.add(name));
     const facts = isSame ? before.facts : new Map<string, FileFacts>();
     return { changedMs, isSettled: hasSettled(changedMs), names, facts };
   }
@@ -102,7 +102,7 @@ export function createFolderMemory() {
     async hasOverwritten(): Promise<boolean> {
       let isChanged = false;
       for (const [folder, { facts }] of known) {
-        await inSlices(facts, ([name, { size, changedMs, isFolder }]) => {
+        await forEachInSlices(facts, ([name, { size, changedMs, isFolder }]) => {
           const now = isFolder ? undefined : statOf(join(folder, name));
           if (!now || (now.size === size && now.mtimeMs === changedMs)) return;
           facts.delete(name);

@@ -1,7 +1,7 @@
 import type { Account } from '../account/account';
 import type { Binding } from '../account/binding';
 import { inBackground } from '../core/in-background';
-import type { LostAtEnd } from '../core/lost-at-end';
+import type { QuitBlockers } from '../core/quit-blockers';
 import type { SettingsStore } from '../core/settings-values';
 import type { Pictures } from '../platform';
 import { videosFolder } from '../platform/system-folders';
@@ -17,7 +17,7 @@ import { createRecordingEdits } from './recording-edits';
 import type { RecordingView } from './recording-view';
 import { createRecordings, type RecordingHooks } from './recordings';
 import { createLibraryScan } from './scan';
-import type { TagIdeas } from './tags';
+import type { TagSuggester } from './tags';
 
 type LibraryParts = {
   userData: string;
@@ -31,10 +31,10 @@ type LibraryParts = {
   protectAtRest: (path: string) => Promise<void>;
   pictures: Pictures;
   whenNoCapture: () => Promise<void>;
-  tagIdeas: TagIdeas;
-  hooks: Omit<RecordingHooks, 'moreToList'>;
+  tagSuggester: TagSuggester;
+  hooks: Omit<RecordingHooks, 'onListOutdated'>;
   showRecording: (view: RecordingView) => void;
-  lostAtEnd: LostAtEnd;
+  quitBlockers: QuitBlockers;
   tellOfExport: (recordingId: string, news: ExportNews) => void;
 };
 
@@ -57,8 +57,8 @@ export function createLibrary(parts: LibraryParts) {
     settings,
     libraryContext,
     scan,
-    tagIdeas: parts.tagIdeas,
-    hooks: { ...parts.hooks, moreToList: showRecording },
+    tagSuggester: parts.tagSuggester,
+    hooks: { ...parts.hooks, onListOutdated: showRecording },
   });
   const mp4Jobs = createMp4Jobs({
     userDataFolder: userData,
@@ -83,7 +83,7 @@ export function createLibrary(parts: LibraryParts) {
     edits,
     settings,
     whenNoCapture: parts.whenNoCapture,
-    lostAtEnd: parts.lostAtEnd,
+    quitBlockers: parts.quitBlockers,
     tell: parts.tellOfExport,
     onUpdated: showRecording,
   });

@@ -1,4 +1,4 @@
-import { withoutRefusedSigns } from '../core/titles';
+import { removeForbiddenCharacters } from '../core/titles';
 import { userError } from '../core/user-error';
 
 /** Makes file and folder names from titles. Runs without Node, so that the interface can use it too. */
@@ -22,7 +22,7 @@ export function displayTitle(title: unknown): string {
 
 /** Removes the characters from a title that some file systems don't allow in names. */
 export function cleanTitle(title: unknown): string {
-  const cleaned = withoutRefusedSigns(displayTitle(title));
+  const cleaned = removeForbiddenCharacters(displayTitle(title));
   if (!cleaned) throw noTitle();
   return cleaned;
 }

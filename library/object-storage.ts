@@ -4,7 +4,7 @@ import type { S3Client } from '@aws-sdk/client-s3';
 import type { AccountApi, StoragePresignRequest } from '../account/api';
 import { putToAddress, type UploadBody } from '../account/put-to-address';
 import type { Settings } from '../core/settings-values';
-import { isUntrusted, userError } from '../core/user-error';
+import { isCertificateError, userError } from '../core/user-error';
 import { contentType } from './folders';
 
 /**
@@ -75,7 +75,7 @@ async function withClient<Result>(
   } catch (error) {
     const { $metadata } = error as Refused;
     if (!$metadata || $metadata.httpStatusCode) throw error;
-    const sentence = isUntrusted(error)
+    const sentence = isCertificateError(error)
       ? 'The certificate of the bucket is not trusted.'
       : 'The bucket could not be reached. Check your connection and its address, and try again.';
     throw userError('BUCKET_UNREACHABLE', sentence, error);

@@ -1,4 +1,4 @@
-import { isIdOf } from '../account/account-home';
+import { matchesAccountId } from '../account/account-home';
 import { findEncryptedOwnerId, peekOwnerId } from './encryption/encrypted-owner';
 import { hasSettled } from './folder-memory';
 import { statOf } from './folders';
@@ -29,5 +29,5 @@ export function isOfAnotherAccount(path: string, changedMs = statOf(path)?.mtime
   const ownerId = before?.changedMs === changedMs ? before.ownerId : peekOwnerId(path) || findEncryptedOwnerId(path);
   // A file that is still being copied here may not have its first bytes yet.
   if (hasSettled(changedMs)) known.set(path, { changedMs, ownerId });
-  return ownerId !== '' && !isIdOf(ownerId, userId);
+  return ownerId !== '' && !matchesAccountId(ownerId, userId);
 }

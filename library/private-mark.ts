@@ -12,28 +12,28 @@ import { readSidecar, type Sidecar, writeSidecar } from './sidecar';
 
 type Marked = Pick<RecordingRow, 'id' | 'mime_type' | 'video_key'>;
 
-export const asMark = (told: unknown): 0 | 1 | null => (typeof told === 'boolean' ? (told ? 1 : 0) : null);
+export const toPrivateMark = (told: unknown): 0 | 1 | null => (typeof told === 'boolean' ? (told ? 1 : 0) : null);
 
 /**
  * Returns the mark in a side file. If the file describes another recording, of which this one may be a copy, only a
  * private mark counts.
  */
-export const markIn = (beside: Partial<Sidecar>, isOwn: boolean) =>
-  isOwn || beside.private ? asMark(beside.private) : null;
+export const privateMarkOfSidecar = (beside: Partial<Sidecar>, isOwn: boolean) =>
+  isOwn || beside.private ? toPrivateMark(beside.private) : null;
 
 const timelinePath = (folder: string) => join(folder, 'timeline.json');
-export const markInFolder = (folder: string) => asMark(readJsonRecord(timelinePath(folder))?.private);
+export const readFolderPrivateMark = (folder: string) => toPrivateMark(readJsonRecord(timelinePath(folder))?.private);
 
 /** Returns the mark that is stored beside the media, or null if there is none. */
-export function markBeside(media: string, { id, mime_type }: Marked): 0 | 1 | null {
+export function readPrivateMark(media: string, { id, mime_type }: Marked): 0 | 1 | null {
   if (!media) return null;
-  if (isAiFolderMime(mime_type)) return markInFolder(media);
+  if (isAiFolderMime(mime_type)) return readFolderPrivateMark(media);
   const beside = readSidecar(media);
-  return beside && markIn(beside, beside.id === id);
+  return beside && privateMarkOfSidecar(beside, beside.id === id);
 }
 
 /** Stores the mark beside the media. If that fails, it is still in the catalogue. */
-export function noteBeside(media: string, { id, mime_type, video_key }: Marked, isPrivate: boolean): void {
+export function writePrivateMark(media: string, { id, mime_type, video_key }: Marked, isPrivate: boolean): void {
   if (!existsSync(media)) return;
   if (isAiFolderMime(mime_type)) {
     const path = timelinePath(media);

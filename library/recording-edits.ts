@@ -1,5 +1,5 @@
 import { rm } from 'node:fs/promises';
-import { type LibraryContext, requireBound } from '../account/library-context';
+import { type LibraryContext, requireUnchangedAccount } from '../account/library-context';
 import { type PostedFile, pathOfPosted } from '../core/posted-file';
 import { userError } from '../core/user-error';
 import type { Catalogue, CatalogueStatement } from './catalogue/catalogue';
@@ -43,7 +43,7 @@ export function createRecordingEdits({ catalogue, recordings, settings, libraryC
     const began = libraryContext();
     const row = await recordings.recordingRowById(id);
     // The next account can have a film of the same name.
-    requireBound(libraryContext, began);
+    requireUnchangedAccount(libraryContext, began);
     return row ? recordings.recordingFile(row) : '';
   }
 

@@ -20,7 +20,7 @@ import { freeBaseName, slugFromTitle, stamp } from './naming';
 import { safeFileId } from './safe-file-id';
 import {
   commitFile,
-  copyOut,
+  copyDecrypted,
   localFile,
   type PlaybackTarget,
   playbackTarget,
@@ -124,7 +124,7 @@ test('never copies an encrypted file without decrypting it', async () => {
   const path = join(settings.localBucket, 'a.mp4');
   writeFileSync(path, 'TVEF…');
   const copy = join(newFolder(), 'copy.mp4');
-  await expect(copyOut({ kind: 'file', path }, copy)).rejects.toMatchObject({ code: 'NOT_INITIALIZED' });
+  await expect(copyDecrypted({ kind: 'file', path }, copy)).rejects.toMatchObject({ code: 'NOT_INITIALIZED' });
   expect(existsSync(copy)).toBe(false);
 });
 
@@ -176,7 +176,7 @@ describe('the online bucket', () => {
     const row = { storage_mode: 'online', video_key: 'shares/long.mp4' };
     const copy = join(newFolder(), 'deep', 'copy.mp4');
     const copyFrom = async (video_key: string) =>
-      copyOut((await playbackTarget(own, { ...row, video_key }, 'video')) as PlaybackTarget, copy);
+      copyDecrypted((await playbackTarget(own, { ...row, video_key }, 'video')) as PlaybackTarget, copy);
     await copyFrom('shares/long.mp4');
     expect(readFileSync(copy).equals(readFileSync(path))).toBe(true);
     await expect(copyFrom('gone')).rejects.toThrow('Could not download');

@@ -7,7 +7,7 @@
  */
 
 import { compactSpoken, spokenOverlap, spokenWordList } from '../speech/spoken-text';
-import { appendTimedFinal, endOf, linesOf, proseAlreadyContains, stamped } from './caption-lines';
+import { appendTimedFinal, lastLineOf, nonEmptyLines, proseAlreadyContains, stamped } from './caption-lines';
 import { isContinuationFragment } from './caption-phrases';
 import { bodyOf } from './spoken-lines';
 
@@ -27,7 +27,7 @@ const goesOnFrom = (body: string, phrase: string) =>
 export function appendTimedFinalStream(prose: string, phrase: string, seconds: number): string {
   const text = phrase.trim();
   if (!text || proseAlreadyContains(prose, text)) return prose;
-  const last = endOf(prose);
+  const last = lastLineOf(prose);
   if (!last.body || seconds - last.seconds > SAME_PHRASE_SECONDS) return appendTimedFinal(prose, text, seconds);
   return last.replaced(goesOnFrom(last.body, text) ? `${last.body} ${text}` : longerOf(last.body, text));
 }
@@ -35,14 +35,14 @@ export function appendTimedFinalStream(prose: string, phrase: string, seconds: n
 /** Returns the text of an audio window, or nothing if it is settled already. */
 export function streamWindowPartial(prose: string, heard: string): string {
   const text = heard.trim();
-  const isSettled = proseAlreadyContains(prose, text) || compactSpoken(text) === compactSpoken(endOf(prose).body);
+  const isSettled = proseAlreadyContains(prose, text) || compactSpoken(text) === compactSpoken(lastLineOf(prose).body);
   return isSettled ? '' : text;
 }
 
 /** Adds the open phrase, as part of the last line if possible. */
 export function appendStreamPartialTail(prose: string, partial: string, offsetMs: number): string {
   const text = partial.trim();
-  const last = endOf(prose);
+  const last = lastLineOf(prose);
   if (!text || proseAlreadyContains(prose, text)) return ended(prose.trim());
   const seconds = secondsAt(offsetMs);
   const isRest = isContinuationFragment(last.body, text, Math.max(0, seconds - last.seconds));
@@ -57,7 +57,7 @@ export function appendStreamPartialTail(prose: string, partial: string, offsetMs
 /** Adds a phrase. If it is a new version of the last line from the last few seconds, it replaces that line. */
 export function appendStreamLiveLine(prose: string, phrase: string, seconds: number): string {
   const text = phrase.trim();
-  const last = endOf(prose);
+  const last = lastLineOf(prose);
   if (!text || text === last.body) return prose;
   if (last.body && Math.abs(seconds - last.seconds) <= REPLACED_WITHIN_SECONDS && spokenOverlap(last.body, text)) {
     return last.replaced(text, Math.max(seconds, last.seconds));
@@ -68,9 +68,9 @@ export function appendStreamLiveLine(prose: string, phrase: string, seconds: num
 /** Adds the open phrase unchanged, on a line of its own. */
 export function formatStreamLiveTranscript(prose: string, partial: string, offsetMs: number): string {
   const text = partial.trim();
-  const last = endOf(prose);
+  const last = lastLineOf(prose);
   return ended(
-    text && text !== last.body ? last.followed(stamped(secondsAt(offsetMs), text)) : linesOf(prose).join('\n'),
+    text && text !== last.body ? last.followed(stamped(secondsAt(offsetMs), text)) : nonEmptyLines(prose).join('\n'),
   );
 }
 

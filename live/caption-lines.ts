@@ -20,13 +20,13 @@ export const formatLiveStamp = (seconds: number) =>
 
 export const stamped = (seconds: number, body: string) => `${formatLiveStamp(seconds)} ${body}`;
 
-export const linesOf = (text: string) =>
+export const nonEmptyLines = (text: string) =>
   text
     .split('\n')
     .map((line) => line.trim())
     .filter(Boolean);
 
-export const lastSpokenBody = (text: string) => bodyOf(linesOf(text).at(-1) ?? '');
+export const lastSpokenBody = (text: string) => bodyOf(nonEmptyLines(text).at(-1) ?? '');
 
 function secondsOf(line: string): number {
   const [, minutes = 0, seconds = 0] = TIME.exec(line) ?? [];
@@ -39,11 +39,12 @@ function spokenLines(lines: Lines): SpokenLines {
   return spoken;
 }
 
-export const proseAlreadyContains = (prose: string, fragment: string) => spokenLines(linesOf(prose)).hold(fragment);
+export const proseAlreadyContains = (prose: string, fragment: string) =>
+  spokenLines(nonEmptyLines(prose)).hold(fragment);
 
 /** Returns the last line of settled text, and functions that replace it or add a line after it. */
-export function endOf(prose: string) {
-  const lines = linesOf(prose);
+export function lastLineOf(prose: string) {
+  const lines = nonEmptyLines(prose);
   const last = lines.at(-1) ?? '';
   return {
     lines,
@@ -58,7 +59,7 @@ export function endOf(prose: string) {
 
 /** Adds a phrase to the settled lines. It may also replace or continue the last line. */
 export function appendStreamVerbatimLine(prose: string, phrase: string, seconds: number): string {
-  const { lines, body, seconds: lastSeconds, replaced } = endOf(prose);
+  const { lines, body, seconds: lastSeconds, replaced } = lastLineOf(prose);
   const decision = mergeSpokenLine(body, phrase);
   if (decision.kind === 'replace') return replaced(phrase.trim(), lastSeconds);
   return spokenLines(lines).hold(phrase) ? prose : appendTimedFinal(prose, phrase, seconds);
@@ -67,7 +68,7 @@ export function appendStreamVerbatimLine(prose: string, phrase: string, seconds:
 /** The same, but also adds a phrase that an earlier line contains. A replaced line gets the time of the phrase. */
 export function appendTimedFinal(prose: string, phrase: string, seconds: number): string {
   const text = phrase.trim();
-  const { last, body, seconds: lastSeconds, replaced, followed } = endOf(prose);
+  const { last, body, seconds: lastSeconds, replaced, followed } = lastLineOf(prose);
   const decision = mergeSpokenLine(body, text);
   if (decision.kind === 'skip') return prose;
   if (decision.kind === 'replace') return replaced(text, seconds);
@@ -116,7 +117,7 @@ function withOpenPhrase(lines: Lines, spoken: SpokenLines, openPhrase: string, o
 }
 
 /** Counts how many lines are the same before the first difference. */
-export function sameAtStart(a: Lines, b: Lines): number {
+export function commonPrefixLength(a: Lines, b: Lines): number {
   let count = 0;
   while (count < a.length && a[count] === b[count]) count += 1;
   return count;
@@ -130,7 +131,7 @@ export function createLiveDisplay() {
   const spoken = createSpokenLines();
   let read: Lines = [];
   return (lines: Lines, openPhrase: string, offsetMs: number): Lines => {
-    const same = sameAtStart(read, lines);
+    const same = commonPrefixLength(read, lines);
     while (spoken.count() > same) spoken.removeLast();
     for (const line of lines.slice(same)) spoken.add(readSpokenLine(line));
     read = [...lines];
@@ -165,7 +166,7 @@ export function createLineDeduper(): (lines: Lines) => Lines {
   }
 
   return (lines) => {
-    const same = sameAtStart(read, lines);
+    const same = commonPrefixLength(read, lines);
     if (same < after.length) goBackTo(same);
     for (const line of lines.slice(same)) {
       take(readSpokenLine(line));

@@ -24,7 +24,7 @@ export type LiveCapture = {
 };
 
 /** The results of live transcription, for writing the final transcript. */
-export type LiveHearing = {
+export type LiveTranscriptionResult = {
   /** The text as the main window shows it. */
   text: string;
   /** The settled caption lines, like "[0:07] We will ship it."; empty if captions come window by window. */
@@ -59,7 +59,7 @@ export type LiveTranscription = {
   /** Does the same for the draft from the meeting's folder, if that is longer than the text on the screen. */
   pinLiveTranscriptForMeeting: (capture: LiveCapture, draft: string) => void;
   /** Null if the capture was not transcribed live. */
-  heardLive: (capture: LiveCapture) => LiveHearing | null;
+  liveResultOf: (capture: LiveCapture) => LiveTranscriptionResult | null;
   /** Loads what was heard before a restart from `workDir`, for a meeting that is finished afterwards. */
   restoreLive: (capture: LiveCapture, workDir: string) => void;
   /** Resolves to everything that was said, once all audio is transcribed or the limit has passed. 0 means no limit. */

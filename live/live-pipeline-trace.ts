@@ -7,7 +7,7 @@ import { constants } from 'node:fs';
 import { appendFile, copyFile, mkdir, readdir, readFile, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { isProfilingLive } from '../core/live-profiling';
-import { oneAfterAnother } from '../core/one-after-another';
+import { createSerialQueue } from '../core/serial-queue';
 
 type Environment = Record<string, string | undefined>;
 
@@ -33,7 +33,7 @@ type LivePipelineTrace = ReturnType<typeof createLivePipelineTrace>;
 /** Writes into the work folder, which must exist. */
 export function createLivePipelineTrace(workDir: string, { enabled = traceEnabled() } = {}) {
   const file = join(workDir, FILE);
-  const inTurn = oneAfterAnother();
+  const inTurn = createSerialQueue();
   let isEnabled = enabled;
   let rows: string[] = [];
   let unwritten = 0;

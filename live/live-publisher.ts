@@ -1,9 +1,9 @@
 import { join } from 'node:path';
 import { writeStateFile } from '../core/state-file';
-import { createLineDeduper, linesOf, stabilizeLiveDisplayPublish } from './caption-lines';
+import { createLineDeduper, nonEmptyLines, stabilizeLiveDisplayPublish } from './caption-lines';
 import type { LiveCapture } from './live-capture';
 import { liveDraftLogEnabled } from './live-pipeline-trace';
-import { asText, lengthOf } from './live-screen';
+import { linesTextLength, linesToText } from './live-screen';
 
 /** After a crash, a second of missing captions does not matter. */
 const SAVED_EVERY_MS = 1000;
@@ -43,14 +43,14 @@ export function createLivePublisher({ capture, show, ...lane }: Outside) {
   const isOwnFolder = () => capture.kind === 'meeting' && capture.dir !== capture.inLibrary?.folder;
 
   async function save(lines: readonly string[]): Promise<void> {
-    const text = asText(lines);
+    const text = linesToText(lines);
     if (hasEnded || !text || text === saved.text || !isOwnFolder()) return;
     saved = { text, at: performance.now() };
     await writeStateFile(join(capture.dir, 'live-transcript.txt'), text).catch(() => {});
   }
 
   function withoutCollapse(lines: readonly string[]): readonly string[] {
-    const [length, pinnedLength] = [lengthOf(lines), lengthOf(pinned)];
+    const [length, pinnedLength] = [linesTextLength(lines), linesTextLength(pinned)];
     if (lane.isFinishing()) return length < KEPT_SHARE_WHILE_FINISHING * pinnedLength ? pinned : lines;
     return length > 0 && length < KEPT_SHARE * pinnedLength ? pinned : lines;
   }
@@ -81,12 +81,12 @@ export function createLivePublisher({ capture, show, ...lane }: Outside) {
     pin(draft = '') {
       if (hasEnded) return;
       const shown = published.length ? published : lane.lines();
-      pinned = draft.trim().length > lengthOf(shown) ? linesOf(draft) : shown;
+      pinned = draft.trim().length > linesTextLength(shown) ? nonEmptyLines(draft) : shown;
       published = pinned;
       if (pinned.length) show(pinned);
     },
 
-    text: () => asText(published.length ? published : lane.lines()),
+    text: () => linesToText(published.length ? published : lane.lines()),
     /** Saves everything so far, without waiting for the interval. */
     saveNow: () => save(lane.lines()),
     /** Called when the capture is discarded or over. Nothing more of it is shown or written to disk. */

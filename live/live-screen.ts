@@ -1,6 +1,6 @@
 import type { Push } from '../core/operation';
 import type { PlatformWindow } from '../platform';
-import { sameAtStart } from './caption-lines';
+import { commonPrefixLength } from './caption-lines';
 import type { liveOperations } from './operations';
 
 type Lines = readonly string[];
@@ -16,10 +16,10 @@ export function createLiveScreen(
       const window = mainWindow();
       if (!window || window.isDestroyed()) return;
       const before = shown.window === window ? shown.lines : [];
-      const same = sameAtStart(before, lines);
+      const same = commonPrefixLength(before, lines);
       if (same === before.length && same === lines.length) return;
       shown = { window, lines };
-      push(window, 'onLiveTranscript', lengthOf(lines.slice(0, same)), asText(lines.slice(same)));
+      push(window, 'onLiveTranscript', linesTextLength(lines.slice(0, same)), linesToText(lines.slice(same)));
     },
     /** Called when the window has loaded a new page, which shows nothing yet. */
     isNew() {
@@ -28,7 +28,7 @@ export function createLiveScreen(
   };
 }
 
-export const asText = (lines: Lines) => (lines.length ? `${lines.join('\n')}\n` : '');
+export const linesToText = (lines: Lines) => (lines.length ? `${lines.join('\n')}\n` : '');
 
-/** Length of the text that `asText` makes of these lines. */
-export const lengthOf = (lines: Lines) => lines.reduce((sum, line) => sum + line.length + 1, 0);
+/** Length of the text that `linesToText` makes of these lines. */
+export const linesTextLength = (lines: Lines) => lines.reduce((sum, line) => sum + line.length + 1, 0);

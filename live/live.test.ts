@@ -139,7 +139,7 @@ test('shows and saves everything that was heard when a meeting stops, and keeps 
   const text = '[0:00] We will ship it on Friday.\n[0:01] And then we rest.\n';
   expect(told.at(-1)).toBe(text);
   expect(readFileSync(join(meeting.dir, 'live-transcript.txt'), 'utf8')).toBe(text);
-  expect(live.heardLive(meeting)).toMatchObject({ text, isStream: true, audioEndMs: 100, segments: [{}, {}] });
+  expect(live.liveResultOf(meeting)).toMatchObject({ text, isStream: true, audioEndMs: 100, segments: [{}, {}] });
   expect(loadCheckpoint(join(meeting.dir, 'live'))?.segments).toHaveLength(2);
   expect(live.pipelineTrace('one').tail.map(({ e }) => e)).toContain('stream_ingress');
 
@@ -149,7 +149,7 @@ test('shows and saves everything that was heard when a meeting stops, and keeps 
   const again: LiveCapture = { ...meeting, inLibrary: { id: 'one', folder: meeting.dir } };
   live.restoreLive(again, join(meeting.dir, 'live'));
   await live.finishLive(again);
-  expect(live.heardLive(again)).toMatchObject({ text, segments: [{}, {}] });
+  expect(live.liveResultOf(again)).toMatchObject({ text, segments: [{}, {}] });
 });
 
 test('shows a sentence twice if it was said twice', () => {
@@ -189,7 +189,7 @@ test('records without captions, and uses no resources for them, if their folder 
   for (let i = 0; i < 10; i += 1) sound();
   expect(told).toEqual([{ notice: 'Live captions could not start. The meeting will still record.' }]);
   expect(priority.isCapturing()).toBe(false);
-  expect(live.heardLive(meeting)).toBeNull();
+  expect(live.liveResultOf(meeting)).toBeNull();
 });
 
 test('reports missing captions when the engine does not start, and only once when it dies', async () => {

@@ -106,7 +106,7 @@ export function createLive({ captures, ...parts }: Parts) {
         ?.end()
         .catch((error) => console.warn('tavlo: live captions did not end well', error)),
     pinLiveTranscriptForMeeting: (capture, draft) => lanes.get(capture)?.pin(draft),
-    heardLive: (capture) => lanes.get(capture)?.heard() ?? null,
+    liveResultOf: (capture) => lanes.get(capture)?.heard() ?? null,
     restoreLive: (capture, workDir) => void lanes.set(capture, openLane(capture, workDir)),
     drainLive,
     releaseLiveHold: (capture) => lanes.get(capture)?.release(),

@@ -1,4 +1,4 @@
-import { fromSpokenWord, spokenWordList, suffixPrefixWordOverlap } from '../speech/spoken-text';
+import { sliceFromWord, spokenWordList, suffixPrefixWordOverlap } from '../speech/spoken-text';
 
 /** How many words must match to find settled words in a window. Fewer could match by chance. */
 const ANCHOR_WORDS = 3;
@@ -10,7 +10,7 @@ const MOST_MISHEARD = 3;
 /** Returns a phrase without the words at its start that repeat the end of the settled text. */
 export function newWordsAfter(settled: string, phrase: string): string {
   const shared = suffixPrefixWordOverlap(settled, phrase, 1);
-  return shared > 0 ? fromSpokenWord(phrase, shared) : phrase;
+  return shared > 0 ? sliceFromWord(phrase, shared) : phrase;
 }
 
 /**
@@ -20,15 +20,15 @@ export function newWordsAfter(settled: string, phrase: string): string {
 export function newWordsInWindow(settled: string, text: string): string | null {
   const beyond = newWordsAfter(settled, text);
   if (beyond !== text) return beyond;
-  const whole = fromSpokenWord(text, 1);
+  const whole = sliceFromWord(text, 1);
   const shared = suffixPrefixWordOverlap(settled, whole, WORDS_AFTER_CUT);
-  if (shared > 0) return fromSpokenWord(whole, shared);
+  if (shared > 0) return sliceFromWord(whole, shared);
   const [known, words] = [spokenWordList(settled), spokenWordList(text)];
   for (let misheard = 0; misheard <= MOST_MISHEARD; misheard += 1) {
     const end = known.length - misheard;
     const anchor = known.slice(Math.max(0, end - ANCHOR_WORDS), Math.max(0, end));
     const at = anchor.length === ANCHOR_WORDS ? lastIndexOfWords(words, anchor) : -1;
-    if (at >= 0) return fromSpokenWord(text, at + ANCHOR_WORDS + misheard);
+    if (at >= 0) return sliceFromWord(text, at + ANCHOR_WORDS + misheard);
   }
   return null;
 }

@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest';
-import { readHearing, settledLength, withoutCutWord } from './window-hearing';
+import { createWindowText, settledLength, withoutCutWord } from './window-hearing';
 
 test('tells when each part of a result was said', () => {
-  const heard = readHearing(
+  const heard = createWindowText(
     [
       { startMs: 0, endMs: 2000, text: 'We ship it on Friday.' },
       { startMs: 2000, endMs: 2500, text: '[Music]' },

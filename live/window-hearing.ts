@@ -12,10 +12,10 @@ const SENTENCE_END = /(?<!\.)[.!?]["'”]?(?=\s)/g;
 /** How many words after a sentence show that it has really ended there. */
 const WORDS_AFTER = 3;
 
-export type Hearing = ReturnType<typeof readHearing>;
+export type WindowText = ReturnType<typeof createWindowText>;
 
 /** Joins the words of a window into one text, and can tell when each part of it was said. */
-export function readHearing(segments: readonly TranscriptSegment[], windowMs: number) {
+export function createWindowText(segments: readonly TranscriptSegment[], windowMs: number) {
   const parts = segments.flatMap(({ text, startMs, endMs = startMs }): SpokenText[] => {
     const words = collapseConsecutiveNgramRepeats(filterLiveTranscriptText(text));
     return words ? [{ text: words, startMs: windowMs + startMs, endMs: windowMs + endMs }] : [];

@@ -9,7 +9,7 @@ import { shouldCommitLiveText } from './caption-phrases';
 import { newWordsInWindow } from './new-words';
 import { createRecentAudio } from './recent-audio';
 import { boundedLag, streamTiming } from './stream-timing';
-import { type Hearing, readHearing, settledLength, withoutCutWord } from './window-hearing';
+import { createWindowText, settledLength, type WindowText, withoutCutWord } from './window-hearing';
 
 /** Less speech than this is not worth a request. */
 const MIN_WINDOW_MS = 400;
@@ -150,7 +150,7 @@ export function createWindowStream({ hear, budget, onEvent }: Outside): CaptionE
       if (core.isClosed()) return;
       if (hasProblem) onEvent({ type: 'ready' });
       hasProblem = false;
-      takeIn(readHearing(segments, window.startMs), window);
+      takeIn(createWindowText(segments, window.startMs), window);
     } catch (error) {
       failures += 1;
       // A single failure costs nothing, because the next window contains the same words.
@@ -185,7 +185,7 @@ export function createWindowStream({ hear, budget, onEvent }: Outside): CaptionE
 
   // --- What was heard -----------------------------------------------------------------------------------------------------
 
-  function takeIn(heard: Hearing, window: ReturnType<typeof nextWindow>) {
+  function takeIn(heard: WindowText, window: ReturnType<typeof nextWindow>) {
     if (!heard.text || isLoneYou(heard.text)) return;
     const beyondSettled = repeats ? newWordsInWindow(core.textNear(heard.text), heard.text) : null;
     const words = beyondSettled ?? heard.text;
@@ -203,7 +203,7 @@ export function createWindowStream({ hear, budget, onEvent }: Outside): CaptionE
   }
 
   /** Takes the words from index `from` on as one phrase, and settles its finished sentences. */
-  function takePhrase(heard: Hearing, from: number, { startMs, endMs, isMidSpeech }: ReturnType<typeof nextWindow>) {
+  function takePhrase(heard: WindowText, from: number, { startMs, endMs, isMidSpeech }: ReturnType<typeof nextWindow>) {
     const words = heard.text.slice(from);
     const isCut = isMidSpeech && heard.part(from).endMs >= endMs - FADE_MS;
     const phrase = isCut ? withoutCutWord(words, heardBefore) : words;

@@ -1,4 +1,4 @@
-import { oneAfterAnother } from '../core/one-after-another';
+import { createSerialQueue } from '../core/serial-queue';
 import { segmentCoverageMs } from '../speech/merge-segments';
 import { pcmDurationMs } from '../speech/pcm';
 import { liveInferParallel, type RuntimeBudget } from '../speech/tools/runtime-budget';
@@ -42,7 +42,7 @@ export type WindowWorker = ReturnType<typeof createWindowWorker>;
 /** Transcribes windows of live speech, however many arrive at once. A window that fails is counted, but not retried. */
 export function createWindowWorker(initial: LiveTranscriptState, outside: Outside) {
   const { spill, trace, onUpdate } = outside;
-  const inTurn = oneAfterAnother();
+  const inTurn = createSerialQueue();
   let { budget } = outside;
   let state = initial;
   let waiting: WaitingWindow[] = [];

@@ -1,6 +1,6 @@
 /** Finds out who takes part in a meeting, from calendar events and the titles of call windows. */
 
-import { canTakePart, nameAsSaid, nameKey, uniqueNames } from '../core/person-names';
+import { couldBeSpeakerName, nameAsSaid, nameKey, uniqueNames } from '../core/person-names';
 import { nameFromEmail } from './member-name';
 
 type Person = { displayName?: string; name?: string; email?: string; address?: string };
@@ -117,4 +117,4 @@ const NAMES_MEETING = /^(?!(?:meeting|call) with ).*\| ?Microsoft Teams/i;
 
 /** The same without subjects. Otherwise, a voice without a name could be called "Design review". */
 export const peopleInWindowTitle = (title: string) =>
-  NAMES_MEETING.test(title) ? [] : namesFromWindowTitle(title).filter(canTakePart);
+  NAMES_MEETING.test(title) ? [] : namesFromWindowTitle(title).filter(couldBeSpeakerName);

@@ -1,11 +1,11 @@
 import { join } from 'node:path';
-import { requireBound } from '../account/library-context';
-import { removeLent } from '../core/working-folder';
+import { requireUnchangedAccount } from '../account/library-context';
+import { removeExchangeFiles } from '../core/working-folder';
 import type { LibraryPlace } from '../library/folders';
 import { createLateDeletion } from '../library/late-deletion';
 import type { Job, Work } from '../library/run-work';
 import { safeFileId } from '../library/safe-file-id';
-import { requireReach } from '../library/storage';
+import { requireConnectedDrive } from '../library/storage';
 import type { FinishMeeting } from './finish-meeting';
 import type { MeetingRecords } from './meeting-records';
 
@@ -32,8 +32,8 @@ export function createDeleteMeeting({ records, finishing, ...parts }: Outside) {
     const context = records.libraryContext();
     const meeting = await records.findMeeting(id);
     if (meeting?.id !== id) return false;
-    requireReach(parts.library(), meeting.folder_path);
-    requireBound(records.libraryContext, context);
+    requireConnectedDrive(parts.library(), meeting.folder_path);
+    requireUnchangedAccount(records.libraryContext, context);
     // The rows of links that could not be revoked stay, so that they can be revoked later.
     await parts
       .revokeShareLinksFor(id)
@@ -41,7 +41,7 @@ export function createDeleteMeeting({ records, finishing, ...parts }: Outside) {
     await parts.work.whileDeleting(id, async () => {
       await finishing.forget(id);
       await records.removeMeeting(context, id, meeting.folder_path);
-      removeLent(safeFileId(id));
+      removeExchangeFiles(safeFileId(id));
     });
     deleteWhenBack({ id, accountId: context.accountId, folder: meeting.folder_path });
     return true;

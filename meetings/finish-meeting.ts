@@ -7,7 +7,7 @@ import type { RunningCaptures } from '../capture/running/running-captures';
 import type { Staging } from '../capture/running/staging-folder';
 import { explained } from '../capture/saving/save-once';
 import { inBackground } from '../core/in-background';
-import { oneAfterAnother } from '../core/one-after-another';
+import { createSerialQueue } from '../core/serial-queue';
 import { codeOf, userError } from '../core/user-error';
 import { meetingMediaIn } from '../library/meeting-folders';
 import type { Meeting } from '../library/meeting-row';
@@ -16,7 +16,7 @@ import { GONE, type Hold, type Job, type Work } from '../library/run-work';
 import type { LiveTranscription } from '../live/live-capture';
 import type { HeardMeeting } from './final-transcript';
 import type { FinishMeetingRequest } from './finish-request';
-import { letGoChosen } from './keep-choices';
+import { discardChosenParts } from './keep-choices';
 import { markInterrupted, type PendingFinishes, type PendingMeetingJob } from './meeting-finish-pending';
 import type { MeetingJob } from './meeting-job';
 import { markFailed, markProcessing, read as readState } from './meeting-processing-state';
@@ -41,10 +41,10 @@ type Outside = {
   /** Encrypts the recording of any other meeting without converting it. Never fails. */
   protectMedia: (folder: string) => Promise<void>;
   /** Recovers what an interrupted meeting has left outside its folder. Without an id, does this for all meetings. */
-  recoverLeft: (meetingId?: string) => Promise<unknown>;
+  recoverLeftovers: (meetingId?: string) => Promise<unknown>;
   isRecovering: (meetingId: string) => boolean;
   requireUnlocked: () => void;
-  worksInPrivate: () => boolean;
+  isPrivateMode: () => boolean;
   /** Whether there is an AI that can write a summary. */
   hasAi: () => boolean;
   reportGrowthEvent: (event: 'first_recording') => Promise<unknown>;
@@ -76,7 +76,7 @@ export function createFinishMeeting({ running, records, pending, live, saveMeeti
   const saves = new Map<string, Promise<MeetingView>>();
   /** What recorders reported at the end, in case it couldn't be written to the disk. */
   const requests = new WeakMap<MeetingSession, FinishMeetingRequest>();
-  const inTurn = oneAfterAnother();
+  const inTurn = createSerialQueue();
   const find = ({ id, folder }: { id: string; folder: string }) => records.findMeeting(id, folder);
   /** Set when the program is quitting, because meetings that fail from then on only fail for that reason. */
   let isLeaving = false;
@@ -84,7 +84,7 @@ export function createFinishMeeting({ running, records, pending, live, saveMeeti
   const jobs = parts.work.add<ProcessingJob, Meeting>('meeting', {
     async load() {
       // Recovery encrypts and moves files, so it must end before they are transcribed.
-      await parts.recoverLeft();
+      await parts.recoverLeftovers();
       return pending.cutOff().map(({ id, folder_path: folder = '', meta, attempts }) => {
         return { id, folder, sessionId: id, request: meta, attempts };
       });
@@ -184,7 +184,7 @@ export function createFinishMeeting({ running, records, pending, live, saveMeeti
    */
   async function tidyUp({ id, folder }: MediaJob, hold: Hold<Meeting>) {
     // An earlier run may have ended before everything was deleted that the user doesn't keep.
-    const left = await records.changeMeeting(hold.context, id, folder, (now) => letGoChosen(now, parts.hasAi()));
+    const left = await records.changeMeeting(hold.context, id, folder, (now) => discardChosenParts(now, parts.hasAi()));
     if (left) await show(id, folder);
     await parts.finishMedia(await hold.current(), hold.context);
     hold.check();
@@ -294,7 +294,7 @@ export function createFinishMeeting({ running, records, pending, live, saveMeeti
   /** Opens a session for a meeting that has everything in its folder. */
   function openAgain(context: LibraryContext, meeting: Meeting, media: string, job: PendingMeetingJob | null) {
     // Earlier versions didn't note whether a meeting is private, so the current setting counts.
-    const isPrivate = meeting.is_private === null && parts.worksInPrivate();
+    const isPrivate = meeting.is_private === null && parts.isPrivateMode();
     const session = sessionFromMeeting(context, meeting, media, job, isPrivate);
     if (job?.live_work_dir) live.restoreLive(session, job.live_work_dir);
     sessions.set(meeting.id, session);
@@ -313,7 +313,7 @@ export function createFinishMeeting({ running, records, pending, live, saveMeeti
     const job = wantedId ? pending.load(wantedId) : (pending.list().findLast((known) => !isReady(known)) ?? null);
     const meetingId = wantedId || job?.id;
     if (!meetingId) throw userError('NOTHING_TO_RETRY', 'Nothing to retry.');
-    if (parts.isRecovering(meetingId)) await parts.recoverLeft(meetingId);
+    if (parts.isRecovering(meetingId)) await parts.recoverLeftovers(meetingId);
     const findStored = () => records.findMeeting(meetingId, job?.folder_path);
     let meeting = await findStored();
     const isDone = meeting && readState(meeting.folder_path)?.status === 'ready';
@@ -324,7 +324,7 @@ export function createFinishMeeting({ running, records, pending, live, saveMeeti
       return finish(sessionId, session, { ...job?.meta, ...requests.get(session), id: sessionId });
     }
     if (!meeting || !meetingMediaIn(meeting.folder_path)) {
-      await parts.recoverLeft(meetingId);
+      await parts.recoverLeftovers(meetingId);
       meeting = await findStored();
     }
     const media = meetingMediaIn(meeting?.folder_path ?? '');
@@ -382,7 +382,7 @@ export function createFinishMeeting({ running, records, pending, live, saveMeeti
 
     /** Ends all work on a meeting that is about to be deleted, so that nothing brings it back. */
     async forget(id: string): Promise<void> {
-      if (parts.isRecovering(id)) await parts.recoverLeft(id);
+      if (parts.isRecovering(id)) await parts.recoverLeftovers(id);
       const [sessionId, session] = sessionOf(id) ?? [];
       if (sessionId) await saves.get(sessionId)?.catch(() => {});
       // If a recording couldn't be recovered, only its staging folder says to which meeting it belongs.

@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import type { Meeting } from '../library/meeting-row';
-import { keepFlagsOf, letGo } from './keep-choices';
+import { discardUnkeptParts, keepFlagsOf } from './keep-choices';
 
 test("deletes what the user doesn't keep of a meeting, and leaves everything else in its folder", () => {
   const folder = mkdtempSync(join(tmpdir(), 'keep-'));
@@ -13,7 +13,7 @@ test("deletes what the user doesn't keep of a meeting, and leaves everything els
   }
   const flags = keepFlagsOf({ keep_audio: 0, keepAudio: true, keepNotes: false });
   expect(flags).toEqual({ keep_audio: false, keep_transcript: true, keep_notes: false, keep_summary: true });
-  letGo({ ...flags, folder_path: folder, summary_by: 'ai' } as unknown as Meeting, true);
+  discardUnkeptParts({ ...flags, folder_path: folder, summary_by: 'ai' } as unknown as Meeting, true);
   expect(readdirSync(folder)).toEqual(['speech.mp4', 'summary.md']);
   rmSync(folder, { recursive: true });
 });

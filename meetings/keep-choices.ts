@@ -1,6 +1,6 @@
 import { rmSync } from 'node:fs';
 import { join } from 'node:path';
-import { isQuickOrLess } from '../ai/replace-summary';
+import { isPlaceholderSummary } from '../ai/replace-summary';
 import { DRAFT, HALF_MADE_MEDIA, MEETING_MEDIA, NOTES, SUMMARY, TRANSCRIPT } from '../library/meeting-files';
 import type { Meeting, MeetingRow } from '../library/meeting-row';
 import { readMeetingMeta } from '../library/sidecar';
@@ -37,12 +37,12 @@ export const keepFlagsOf = (given: GivenFlags = {}): KeepFlags =>
  * Deletes the parts of a finished meeting that the user doesn't keep, and returns the change for its record. AI writes
  * the summary from the transcript and the notes, so these stay until it has, unless the user has AI off.
  */
-export function letGo(meeting: Meeting, hasAi: boolean): MeetingChange {
+export function discardUnkeptParts(meeting: Meeting, hasAi: boolean): MeetingChange {
   const chosen = keepFlagsOf(meeting);
-  const lacksSummary = hasAi && chosen.keep_summary && isQuickOrLess(meeting.summary_by);
+  const lacksSummary = hasAi && chosen.keep_summary && isPlaceholderSummary(meeting.summary_by);
   const flags = lacksSummary ? { ...chosen, keep_transcript: true, keep_notes: true } : chosen;
   if (meeting.folder_path) deleteUnkept(meeting.folder_path, flags);
-  const change: MeetingChange = { ...asBits(chosen), awaitsSummary: lacksSummary, keepChosen: false };
+  const change: MeetingChange = { ...toKeepColumns(chosen), awaitsSummary: lacksSummary, keepChosen: false };
   if (!flags.keep_transcript) change.transcript = '';
   if (!flags.keep_notes) change.notes = '';
   if (!flags.keep_summary) change.summary = { text: '', by: 'user' };
@@ -58,16 +58,16 @@ function deleteUnkept(folder: string, flags: KeepFlags) {
  * Applies what the user has chosen while the meeting was being processed. If the program was killed during this,
  * calling it again deletes the rest.
  */
-export const letGoChosen = (meeting: Meeting, hasAi: boolean): MeetingChange | null =>
-  readMeetingMeta(meeting.folder_path)?.keepChosen === true ? letGo(meeting, hasAi) : null;
+export const discardChosenParts = (meeting: Meeting, hasAi: boolean): MeetingChange | null =>
+  readMeetingMeta(meeting.folder_path)?.keepChosen === true ? discardUnkeptParts(meeting, hasAi) : null;
 
 /** Once there is a summary, deletes the parts that were only kept for it. */
-export const letGoRest = (meeting: Meeting): MeetingChange | null =>
+export const discardRemainingParts = (meeting: Meeting): MeetingChange | null =>
   meeting.summary_by === 'ai' && readMeetingMeta(meeting.folder_path)?.awaitsSummary === true
-    ? letGo(meeting, true)
+    ? discardUnkeptParts(meeting, true)
     : null;
 
-export const asBits = (flags: KeepFlags): Pick<MeetingRow, keyof KeepFlags> => ({
+export const toKeepColumns = (flags: KeepFlags): Pick<MeetingRow, keyof KeepFlags> => ({
   keep_audio: Number(flags.keep_audio),
   keep_transcript: Number(flags.keep_transcript),
   keep_notes: Number(flags.keep_notes),

@@ -35,7 +35,7 @@ test('has each meeting once, completed or ready to be completed, whenever the pr
   child.remove();
 
   const { ask, meetings, recordings, close } = await startMeetings({ folder, library });
-  await meetings.recoverLeft();
+  await meetings.recoverLeftovers();
   recordings.work.resume();
   const listed = await ask.listMeetings();
   expect(listed.map(({ id }) => id)).toEqual(expect.arrayContaining([...begun]));

@@ -1,4 +1,4 @@
-import { answerTogether } from '../core/one-after-another';
+import { coalesceCalls } from '../core/serial-queue';
 import type { FinishMeeting } from './finish-meeting';
 import { markInterrupted } from './meeting-finish-pending';
 import { read as readState } from './meeting-processing-state';
@@ -14,7 +14,7 @@ type Outside = {
  * interrupted.
  */
 export const createListMeetings = ({ records, finishing }: Outside) =>
-  answerTogether(async () => {
+  coalesceCalls(async () => {
     finishing.goOnWaiting();
     const meetings = await records.listMeetings();
     // A meeting can have become ready while the others were being listed.

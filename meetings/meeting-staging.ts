@@ -1,15 +1,15 @@
 import { join } from 'node:path';
 import type { MeetingFacts } from '../capture/running/running-capture';
 import {
+  fileSizeBytes,
   metaPath,
   readJson,
-  sizeOf,
   type TimingCheckpoint,
   timingPath,
   writeJson,
 } from '../capture/running/screen-staging';
 import { stagingId } from '../capture/running/staging-folder';
-import { createTurns } from '../core/one-after-another';
+import { createRecordQueues } from '../core/serial-queue';
 import { namesIn } from '../library/folders';
 
 /** What the staging folder says about a meeting, in case only the folder is left. */
@@ -24,7 +24,7 @@ export type MeetingStagingMeta = MeetingFacts & {
   stash?: { id: string; folder: string };
 };
 
-const inTurn = createTurns();
+const inTurn = createRecordQueues();
 
 export function saveMeetingStaging({ dir }: { dir: string }, fields: Partial<MeetingStagingMeta>): Promise<void> {
   const path = metaPath(dir);
@@ -47,7 +47,7 @@ export function listMeetingStagingDirs(root: string): StagedMeeting[] {
     const id = stagingId('meeting', name);
     if (!id) return [];
     const dir = join(root, name);
-    const media = MEDIA.map((file) => join(dir, file)).find((path) => sizeOf(path) > 0) ?? '';
+    const media = MEDIA.map((file) => join(dir, file)).find((path) => fileSizeBytes(path) > 0) ?? '';
     const [meta, timing] = [readJson<MeetingStagingMeta>(metaPath(dir)), readJson<TimingCheckpoint>(timingPath(dir))];
     return [{ id, dir, meta: meta ?? {}, timing, media }];
   });

@@ -74,7 +74,7 @@ async function openReview(
     settings: { forAccount: () => ({ save: () => {} }) as never },
     newFolder: () => ({ title: '', folder: '' }),
     isUnfinished: () => false,
-    worksInPrivate: () => false,
+    isPrivateMode: () => false,
     hasAi: () => true,
     revokeShareLinksFor: async () => {},
   });
@@ -175,14 +175,14 @@ test("replaces a quick summary when another AI is available, but not with the se
   const write = () => summaries.generateMeetingSummary('review', { byUser: true });
   await write();
   expect(await edits.saveMeetingKeep('review', { keepTranscript: false })).toMatchObject({ awaits_summary: true });
-  expect(await summaries.stillQuick()).toEqual([]);
+  expect(await summaries.idsWithQuickSummary()).toEqual([]);
   writer = 'service tomorrow';
-  expect(await summaries.stillQuick()).toEqual(['review']);
+  expect(await summaries.idsWithQuickSummary()).toEqual(['review']);
 
   localReason = 'disabled';
   await write();
   writer = 'service later';
-  expect(await summaries.stillQuick()).toEqual([]);
+  expect(await summaries.idsWithQuickSummary()).toEqual([]);
   answer = '## Summary\n\n- We ship on Friday.';
   expect(await write()).toMatchObject({ has_transcript: false, awaits_summary: false });
   await catalogue.close();

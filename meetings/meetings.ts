@@ -4,7 +4,7 @@ import type { Binding } from '../account/binding';
 import type { WorkspaceDirectory } from '../account/directory-cache';
 import type { Ai } from '../ai/ai';
 import { createSummaryJobs } from '../ai/ai-jobs';
-import { worksInPrivate } from '../ai/ai-privacy';
+import { isPrivateMode } from '../ai/ai-privacy';
 import { NOTES_SILENCE_LIMIT_MS } from '../ai/tavlo-ai';
 import type { CaptureReadiness } from '../capture/capture-readiness';
 import type { Captures } from '../capture/captures';
@@ -22,7 +22,7 @@ import type { Recordings } from '../library/recordings';
 import type { LiveTranscription } from '../live/live-capture';
 import type { Dialogs, PlatformWindow } from '../platform';
 import type { Speech } from '../speech/speech';
-import { askedMeetings } from './asked-meetings';
+import { listAskableMeetings } from './askable-meetings';
 import { createAttachFile } from './attach-file';
 import type { CalendarEvent } from './calendar-event';
 import { createDeleteMeeting } from './delete-meeting';
@@ -60,7 +60,7 @@ export type CallNeighbours = {
 type MeetingsParts = {
   userData: string;
   settings: Pick<SettingsStore, 'current' | 'forAccount'>;
-  account: Pick<Account, 'statusSoon' | 'reportGrowthEvent'>;
+  account: Pick<Account, 'statusWithoutWaiting' | 'reportGrowthEvent'>;
   binding: Pick<Binding, 'libraryContext' | 'legacyMeetingRoots'>;
   directory: Pick<WorkspaceDirectory, 'activeOrgMembers'>;
   catalogue: Catalogue;
@@ -149,7 +149,7 @@ export function createMeetings(parts: MeetingsParts) {
     broadcastRecorderStatus,
     tellMainWindow,
   });
-  const inPrivate = () => worksInPrivate(settings.current());
+  const inPrivate = () => isPrivateMode(settings.current());
   const { protectMedia, finishMedia } = createFinishMedia({
     libraryContext,
     settled,
@@ -163,7 +163,7 @@ export function createMeetings(parts: MeetingsParts) {
     dropSession: running.dropSession,
     settled,
     libraryContext,
-    worksInPrivate: inPrivate,
+    isPrivateMode: inPrivate,
     records,
     pending,
     saveMeeting,
@@ -207,10 +207,10 @@ export function createMeetings(parts: MeetingsParts) {
     }),
     finishMedia,
     protectMedia,
-    recoverLeft: recoverOrphanMeetingStagingDirs,
+    recoverLeftovers: recoverOrphanMeetingStagingDirs,
     isRecovering,
     requireUnlocked: parts.requireUnlocked,
-    worksInPrivate: inPrivate,
+    isPrivateMode: inPrivate,
     hasAi: ai.mayWrite,
     reportGrowthEvent: account.reportGrowthEvent,
     sendReport: parts.sendReport,
@@ -234,7 +234,7 @@ export function createMeetings(parts: MeetingsParts) {
     tags,
     newFolder,
     isUnfinished: ({ id, folder_path }) => finishing.isAtWork(id) || lacksTexts(readState(folder_path)),
-    worksInPrivate: inPrivate,
+    isPrivateMode: inPrivate,
     hasAi: ai.mayWrite,
     revokeShareLinksFor: parts.revokeShareLinksFor,
   });
@@ -260,7 +260,7 @@ export function createMeetings(parts: MeetingsParts) {
     file: join(parts.userData, 'meeting-summary-jobs.json'),
     recordings: { work: library.recordings.work, storedRow: (id) => records.findMeeting(id) },
     captureWatch: speech.priority,
-    stillQuick: summaries.stillQuick,
+    idsWithQuickSummary: summaries.idsWithQuickSummary,
     write: summaries.fillGap,
     fallBack: summaries.giveUp,
     async ended(id) {
@@ -271,7 +271,7 @@ export function createMeetings(parts: MeetingsParts) {
   });
   const participants = createParticipantDecisions({
     records,
-    accountStatus: account.statusSoon,
+    accountStatus: account.statusWithoutWaiting,
     names,
     activeOrgMembers: parts.directory.activeOrgMembers,
   });
@@ -296,7 +296,7 @@ export function createMeetings(parts: MeetingsParts) {
     changeMeeting: records.changeMeeting,
     notifyMeetingUpdated,
     /** Returns the meetings for questions about all of them. */
-    askedMeetings: () => askedMeetings({ catalogue, reads, folders, records }),
+    listAskableMeetings: () => listAskableMeetings({ catalogue, reads, folders, records }),
     async findView(id: string, folder?: string): Promise<MeetingView | null> {
       const meeting = await records.findMeeting(id, folder);
       return meeting && records.mapMeeting(meeting);
@@ -306,7 +306,7 @@ export function createMeetings(parts: MeetingsParts) {
     whenProcessed: finishing.whenProcessed,
     leave: finishing.leave,
     /** Recovers meetings of earlier runs, and those of this run whose recorder has gone. */
-    recoverLeft: () => recoverOrphanMeetingStagingDirs(),
+    recoverLeftovers: () => recoverOrphanMeetingStagingDirs(),
 
     requests: {
       listMeetings,

@@ -36,7 +36,7 @@ export const TITLE_DOMAINS = ['google.com', 'zoom.us', 'microsoft.com', 'cloud.m
 export const MEET_CODE = '[a-z]{3}-[a-z]{4}-[a-z]{3}';
 
 /** Parses an address, with or without `https://`. Null if it isn't one. */
-export function readAddress(value: string): URL | null {
+export function parseUrl(value: string): URL | null {
   const text = value.trim();
   const address = text.includes('://') ? text : `https://${text}`;
   return text && URL.canParse(address) ? new URL(address) : null;

@@ -2,15 +2,15 @@ import { expect, test } from 'vitest';
 import {
   applyDecision,
   applyRename,
+  findMisnamedStamps,
   inferParticipants,
   type ParticipantDecisions,
+  removePersonFromTexts,
   renameInSummary,
+  renameVoiceInTexts,
   type Texts,
   withDecisionsSince,
-  withNewName,
-  withoutPerson,
   withParticipants,
-  wronglyNamed,
 } from './participants';
 
 const NOTHING_SAID: ParticipantDecisions = { confirmed: [], dismissed: [], renamed: {}, joined: {} };
@@ -58,7 +58,7 @@ test('prefers what the user says about people to every guess', () => {
 });
 
 const rename = ([texts, decisions]: [Texts, ParticipantDecisions], from: string, to: string): typeof START => [
-  withNewName(texts, from, to, wronglyNamed(decisions, from, to, texts.transcript)),
+  renameVoiceInTexts(texts, from, to, findMisnamedStamps(decisions, from, to, texts.transcript)),
   applyRename(decisions, from, to, texts.transcript),
 ];
 const START: [Texts, ParticipantDecisions] = [
@@ -125,7 +125,7 @@ test('removes a person from all texts, but not words that only look like the nam
     summary: 'Will sends it. We will see. Willa agrees.',
     attendees: ['Will', 'Ann Lee'],
   };
-  expect(withoutPerson(texts, 'will')).toEqual({
+  expect(removePersonFromTexts(texts, 'will')).toEqual({
     transcript: 'Participants: Ann Lee\n\n[0:01] Speaker: We will ship it.',
     summary: 'A participant sends it. We will see. Willa agrees.',
     attendees: ['Ann Lee'],

@@ -40,7 +40,7 @@ test("uses one folder for a meeting whose saving was interrupted, and doesn't br
   writeFileSync(about, JSON.stringify({ ...JSON.parse(readFileSync(about, 'utf8')), startedAt: 'soon' }));
 
   const { ask, meetings, close } = await startMeetings({ folder, library });
-  await meetings.recoverLeft();
+  await meetings.recoverLeftovers();
   expect(await ask.listMeetings()).toMatchObject([{ id, title: 'Weekly', processing_status: 'processing' }]);
   expect(readdirSync(join(library, 'Meetings'))).toHaveLength(1);
   await ask.deleteMeeting(id);
@@ -70,7 +70,7 @@ test('a capture that a full disk has cut off is as long as its sound, and not as
   await first.close();
 
   const { ask, meetings, store, recordings, close } = await startMeetings({ folder, library });
-  await Promise.all([meetings.recoverLeft(), store.aiRecovery.recoverOrphanAiStagingDirs()]);
+  await Promise.all([meetings.recoverLeftovers(), store.aiRecovery.recoverOrphanAiStagingDirs()]);
   const lengths = [...(await ask.listMeetings()), ...(await recordings.listRecordings())].map((one) => one.duration_ms);
   expect(lengths).toEqual([expect.closeTo(3_000, -2), expect.closeTo(3_000, -2)]);
   await close();
@@ -126,7 +126,7 @@ test("doesn't replace a whole meeting with the half in a backup that was made du
     const unfinished = settings === older ? readdirSync(join(library, 'Meetings')) : [];
     for (const name of unfinished) markFailed(join(library, 'Meetings', name));
     const later = await startMeetings({ folder: settings, library });
-    await later.meetings.recoverLeft();
+    await later.meetings.recoverLeftovers();
     later.recordings.work.resume();
     expect(await processed(settings, later)).toEqual(whole);
     await later.close();

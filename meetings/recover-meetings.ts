@@ -2,18 +2,18 @@ import { existsSync } from 'node:fs';
 import { readFile, rm } from 'node:fs/promises';
 import { basename, join } from 'node:path';
 import { setImmediate as nextTurn } from 'node:timers/promises';
-import { type LibraryContext, stillBound } from '../account/library-context';
+import { isAccountUnchanged, type LibraryContext } from '../account/library-context';
 import { isMeetingNotes } from '../ai/notes-document';
 import { mayRecover } from '../capture/running/capture-fate';
 import type { CapturesSettled } from '../capture/running/captures-settled';
 import type { MeetingSession, SessionMap } from '../capture/running/running-capture';
-import { liveNotesPath, micSpeechIn, reportedLiveMs } from '../capture/running/screen-staging';
-import { isAbandoned, isSomebodyElses, type Staging, wasStagedInPrivate } from '../capture/running/staging-folder';
+import { liveNotesPath, readMicSpeech, reportedLiveMs } from '../capture/running/screen-staging';
+import { belongsToOthers, isAbandoned, type Staging, wasStagedInPrivate } from '../capture/running/staging-folder';
 import { noteShotsIn } from '../capture/saving/capture-notes';
-import { oneAfterAnother } from '../core/one-after-another';
+import { createSerialQueue } from '../core/serial-queue';
 import { statOf } from '../library/folders';
 import { isFilledFile } from '../library/media/ffmpeg';
-import { probeDurationMs, toldLengthMs } from '../library/media/media-tools';
+import { chooseDurationMs, probeDurationMs } from '../library/media/media-tools';
 import { meetingMediaIn } from '../library/meeting-folders';
 import type { Meeting } from '../library/meeting-row';
 import type { MeetingView } from '../library/meeting-view';
@@ -31,7 +31,7 @@ type Outside = {
   dropSession: (id: string) => void;
   settled: Pick<CapturesSettled, 'recovering'>;
   libraryContext: () => LibraryContext;
-  worksInPrivate: () => boolean;
+  isPrivateMode: () => boolean;
   records: MeetingRecords;
   pending: PendingFinishes;
   saveMeeting: SaveMeeting;
@@ -44,7 +44,7 @@ type Outside = {
 
 /** Recovers meetings whose recording was interrupted. They are then processed like any other. */
 export function createRecoverMeetings({ staging, sessions, libraryContext, records, pending, ...parts }: Outside) {
-  const inTurn = oneAfterAnother();
+  const inTurn = createSerialQueue();
   let underWay: { id: string; session: MeetingSession } | null = null;
 
   /** A session that is still in memory knows more than the files in the staging folder. */
@@ -76,10 +76,10 @@ export function createRecoverMeetings({ staging, sessions, libraryContext, recor
       attendees: meta.attendees ?? [],
       localName: meta.localName ?? '',
       ...(listed && { completes: { id: listed.id, folder: listed.folder_path } }),
-      micSpeech: micSpeechIn(dir),
+      micSpeech: readMicSpeech(dir),
       userNotes: await readFile(liveNotesPath(dir), 'utf8').catch(() => ''),
       noteShots: await noteShotsIn(dir, id),
-      isPrivate: wasStagedInPrivate(dir) ?? parts.worksInPrivate(),
+      isPrivate: wasStagedInPrivate(dir) ?? parts.isPrivateMode(),
     };
   }
 
@@ -90,7 +90,7 @@ export function createRecoverMeetings({ staging, sessions, libraryContext, recor
     const isInFolder = session.media !== media;
     const durationMs =
       (isInFolder && listed?.duration_ms) ||
-      toldLengthMs(reportedLiveMs(session.timing ?? entry.timing), await probeDurationMs(media));
+      chooseDurationMs(reportedLiveMs(session.timing ?? entry.timing), await probeDurationMs(media));
     session.endedAt = new Date(Date.parse(session.startedAt) + durationMs).toISOString();
     const saved = await parts.saveMeeting.saveLeft(id, session, { id, durationMs });
     const { id: meetingId, folder_path } = saved;
@@ -127,9 +127,9 @@ export function createRecoverMeetings({ staging, sessions, libraryContext, recor
     const context = libraryContext();
     for (const entry of staging.roots().flatMap(listMeetingStagingDirs)) {
       await nextTurn();
-      if (!stillBound(libraryContext, context)) return;
+      if (!isAccountUnchanged(libraryContext, context)) return;
       if (wanted && ![entry.id, entry.meta.listed?.id].includes(wanted)) continue;
-      if (!existsSync(entry.dir) || isSomebodyElses(entry.dir, context.accountId)) continue;
+      if (!existsSync(entry.dir) || belongsToOthers(entry.dir, context.accountId)) continue;
       if (!mayRecover(sessions.get(entry.id))) continue;
       await parts.settled.recovering(entry.dir, 'tavlo: an interrupted meeting could not be recovered', () =>
         settle(entry, context).finally(() => {

@@ -18,14 +18,14 @@ import { cleanTitle } from '../library/naming';
 import type { Tags } from '../library/tags';
 import type { SpeechPriority } from '../speech/speech-priority';
 import type { HeardMeeting } from './final-transcript';
-import { letGoChosen } from './keep-choices';
+import { discardChosenParts } from './keep-choices';
 import type { PendingFinishes } from './meeting-finish-pending';
 import type { MeetingJob } from './meeting-job';
 import { markReady, read } from './meeting-processing-state';
 import type { MeetingRecords } from './meeting-records';
 import { titleMetaOf } from './meeting-title';
 import { readDecisions } from './participants';
-import { copyBeside } from './save-meeting';
+import { copyAttachedFiles } from './save-meeting';
 import { isNamed } from './speaker-name';
 
 type Outside = {
@@ -119,7 +119,7 @@ export function createWriteUpMeeting({ records, settings, aiCall, tags, ...parts
       await records.changeMeeting(context, id, folder, (now) => {
         check();
         markReady(folder);
-        return letGoChosen(now, hasAi);
+        return discardChosenParts(now, hasAi);
       });
     } catch (error) {
       if (read(folder)?.status !== 'ready') throw error;
@@ -156,7 +156,7 @@ export function createWriteUpMeeting({ records, settings, aiCall, tags, ...parts
     const { title } = await storedMeeting(job);
     const ideas = written.tags.length > 0 ? written.tags : await tags.suggestFor(title, transcript, [], handle.tavlo);
 
-    await copyBeside(session, folder);
+    await copyAttachedFiles(session, folder);
     await records.changeMeeting(context, id, folder, (now) => {
       job.check();
       return {

@@ -4,7 +4,7 @@ import { type AddressInfo, createServer } from 'node:net';
 import { text } from 'node:stream/consumers';
 import { expect, test } from 'vitest';
 import { isRoot, NOBODY, runAs } from '../tests/other-user';
-import { createOwnServer, toOwnProgram } from './own-connection';
+import { createOwnServer, sameUserRequestOptions } from './own-connection';
 
 test.runIf(isRoot)('our servers refuse other users of the computer, even if they hang up at once', async () => {
   const heard: (string | undefined)[] = [];
@@ -51,7 +51,7 @@ test.runIf(isRoot)('sends nothing to a program of another user that has taken th
       socket.end('HTTP/1.1 200 OK\\r\\n\\r\\n' + (heard += data));
     }).on('error', () => {})).listen(0, '127.0.0.1', function () { console.log(this.address().port) })`;
   const ask = async (port: number) => {
-    const asking = request({ ...toOwnProgram(port), path: '/secret' }).end();
+    const asking = request({ ...sameUserRequestOptions(port), path: '/secret' }).end();
     const [answer] = await once(asking, 'response');
     return text(answer);
   };
@@ -67,7 +67,7 @@ test('reports an error if the other program hangs up before we know whose it is'
   try {
     const { port } = server.address() as AddressInfo;
     const ask = async () => {
-      const asking = request(toOwnProgram(port)).end();
+      const asking = request(sameUserRequestOptions(port)).end();
       return once(asking, 'error', { signal: AbortSignal.timeout(10_000) });
     };
     await Promise.all(Array.from({ length: 50 }, ask));

@@ -9,7 +9,7 @@ import {
 } from 'node:http';
 import { connect, type Socket } from 'node:net';
 import { setTimeout as wait } from 'node:timers/promises';
-import { oneAfterAnother } from '../core/one-after-another';
+import { createSerialQueue } from '../core/serial-queue';
 import { codeOf, userError } from '../core/user-error';
 
 /**
@@ -52,7 +52,7 @@ export function createOwnServer(answer: RequestListener, upgrade?: Upgrade): Ser
 }
 
 /** Makes `http.request` send nothing to this port until its program is known to belong to this user. */
-export const toOwnProgram = (port: number): RequestOptions => ({
+export const sameUserRequestOptions = (port: number): RequestOptions => ({
   host: LOOPBACK,
   port,
   createConnection({ timeout }, connected) {
@@ -81,7 +81,7 @@ export const toOwnProgram = (port: number): RequestOptions => ({
 /** Whether another user of this computer has taken the port. */
 export const isTakenByOthers = (port: number): Promise<boolean> =>
   new Promise((resolve) => {
-    request(toOwnProgram(port), (answer) => {
+    request(sameUserRequestOptions(port), (answer) => {
       answer.destroy();
       resolve(false);
     })
@@ -105,7 +105,7 @@ async function ownerOfOtherEnd({ localAddress, localPort, remoteAddress, remoteP
 
 const connectionName = (from = 0, to = 0) => `${from} > ${to}`;
 
-const inTurn = oneAfterAnother();
+const inTurn = createSerialQueue();
 let nextReading: ReturnType<typeof readConnections> | null = null;
 
 /** Reading the list takes long if it has thousands of connections, so all callers that are waiting share one result. */

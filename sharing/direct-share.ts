@@ -1,4 +1,4 @@
-import { type LibraryContext, stillBound } from '../account/library-context';
+import { isAccountUnchanged, type LibraryContext } from '../account/library-context';
 import type { Settings } from '../core/settings-values';
 import { type UserError, userError } from '../core/user-error';
 import type { Recordings } from '../library/recordings';
@@ -37,7 +37,7 @@ type Share<Sent> = {
 };
 
 /** For a message that got no answer. It may have arrived, and simply trying again could send it twice. */
-export const maybeSent = (service: string, cause: unknown) =>
+export const deliveryUnknownError = (service: string, cause: unknown) =>
   userError(
     'MAYBE_SENT',
     `${service} did not say whether your message has arrived. Look there before you send it again.`,
@@ -54,7 +54,7 @@ export function createDirectShare({ recordings, settings, libraryContext, notCon
 
     const beforeSending = () => {
       signal.throwIfAborted();
-      if (!stillBound(libraryContext, began)) throw notConnected();
+      if (!isAccountUnchanged(libraryContext, began)) throw notConnected();
     };
 
     return withPlainCopy(place, row, signal, async (file) => {
@@ -64,7 +64,7 @@ export function createDirectShare({ recordings, settings, libraryContext, notCon
       const fileName = fileNameFor(title, file.extension);
       const sent = await send({ file, fileName, title, signal, beforeSending });
       // The message has been sent, but another account must not remember it.
-      if (stillBound(libraryContext, began)) await remember(sent, began);
+      if (isAccountUnchanged(libraryContext, began)) await remember(sent, began);
       return sent;
     });
   };

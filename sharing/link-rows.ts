@@ -43,7 +43,7 @@ export const insertLink = (link: LinkRow): CatalogueStatement => [
  * Returns the part of a link for the side file. Other programs can read that file, and anybody with the film's address
  * could get the film.
  */
-export const linkBeside = ({ file_url: _, ...link }: LinkRow) => link;
+export const toSidecarLink = ({ file_url: _, ...link }: LinkRow) => link;
 
 /**
  * Reads a link from a side file. Any program could have written it, and the files that it names online are deleted with

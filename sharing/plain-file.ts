@@ -1,6 +1,6 @@
 import { rm } from 'node:fs/promises';
 import { basename, join } from 'node:path';
-import { type LibraryContext, requireBound } from '../account/library-context';
+import { type LibraryContext, requireUnchangedAccount } from '../account/library-context';
 import type { RequestHandlers } from '../core/operation';
 import type { Settings } from '../core/settings-values';
 import { meetingMediaIn } from '../library/meeting-folders';
@@ -36,7 +36,7 @@ export function createPlainFiles(parts: Outside) {
     const meeting = (await recordings.recordingRowById(id)) ? null : await parts.findMeeting(id);
     const row = meeting ?? (await recordings.rowToShare(id));
     const keep = async ({ path, size, extension }: PlainCopy) => {
-      requireBound(libraryContext, began);
+      requireUnchangedAccount(libraryContext, began);
       const named = join(parts.folder(), baseNameFor(row));
       let saved = named + extension;
       // Another file with this name stays. If it has the same size, it is taken for the same film.

@@ -15,7 +15,7 @@ import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { postedFile } from '../core/posted-file';
 import { workingFolder } from '../core/working-folder';
-import { contentMark, type ExportContent } from '../library/current-export';
+import { contentFingerprint, type ExportContent } from '../library/current-export';
 import { probeHeaderDurationMs, probeMedia } from '../library/media/media-tools';
 import { createRecordingEdits, type RecordingEdits } from '../library/recording-edits';
 import { openRecordings } from '../tests/captures';
@@ -69,7 +69,7 @@ const sent = async (id: string) =>
 function storeExport(id: string, film: string, content: ExportContent) {
   const made = join(folder, 'made');
   writeFileSync(made, film);
-  return edits.storeExport(library.library.libraryContext(), id, made, contentMark(content));
+  return edits.storeExport(library.library.libraryContext(), id, made, contentFingerprint(content));
 }
 
 type Change = (id: string) => Promise<unknown>;

@@ -10,7 +10,7 @@ import { meetingMediaIn } from '../library/meeting-folders';
 import { fileOf } from '../library/recording-file';
 import type { RecordingRow } from '../library/recording-view';
 import { safeFileId } from '../library/safe-file-id';
-import { copyOut, type PlaybackTarget, playbackTarget, type StorageSettings } from '../library/storage';
+import { copyDecrypted, type PlaybackTarget, playbackTarget, type StorageSettings } from '../library/storage';
 
 export type PlainCopy = { path: string; size: number; extension: string };
 
@@ -70,10 +70,10 @@ async function copyShared(
   signal?: AbortSignal,
 ): Promise<void> {
   try {
-    await copyOut(target, destination).catch(async (error) => {
+    await copyDecrypted(target, destination).catch(async (error) => {
       const latest = codeOf(error) === 'ENOENT' ? await findAgain() : null;
       if (!latest) throw error;
-      await copyOut(latest, destination);
+      await copyDecrypted(latest, destination);
     });
   } catch (error) {
     if (codeOf(error) === 'ENOENT') throw notHere(error);

@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os';
 import { extname, join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { type Account, createAccount } from '../account/account';
-import { createLostAtEnd } from '../core/lost-at-end';
+import { createQuitBlockers } from '../core/quit-blockers';
 import type { Settings } from '../core/settings-values';
 import { writeStateFileSync } from '../core/state-file';
 import { userError } from '../core/user-error';
@@ -252,17 +252,17 @@ test("a failed link leaves nothing in the workspace's bucket, where only the ser
 });
 
 test("doesn't wait for a silent service after the user has cancelled, and revokes its page", async () => {
-  const lostAtEnd = createLostAtEnd();
-  const underWay = createSharesUnderWay(lostAtEnd);
+  const quitBlockers = createQuitBlockers();
+  const underWay = createSharesUnderWay(quitBlockers);
   const before = services.calls.length;
   const calls = () => services.calls.slice(before).map(({ path }) => path);
   const end = services.disturb({ service: 'accountApi', path: '/shares/register', delayMs: 3000 });
   const sharing = underWay.run((signal) => links.createShareLinks('film_1', CONSENT, signal));
   await vi.waitFor(() => expect(calls()).toContain('/shares/register'), { timeout: 20_000 });
-  expect(lostAtEnd.now()).toEqual(['share']);
+  expect(quitBlockers.now()).toEqual(['share']);
   underWay.cancel();
   await expect(sharing).rejects.toMatchObject({ code: 'SHARE_CANCELLED' });
-  expect(lostAtEnd.now()).toEqual([]);
+  expect(quitBlockers.now()).toEqual([]);
   expect(calls().at(-1)).toBe('/shares/register');
   await underWay.whenOver();
   end();

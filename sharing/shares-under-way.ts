@@ -1,4 +1,4 @@
-import type { LostAtEnd } from '../core/lost-at-end';
+import type { QuitBlockers } from '../core/quit-blockers';
 import { told } from '../core/told-failures';
 import { userError } from '../core/user-error';
 
@@ -8,7 +8,7 @@ const ENDS_WITHIN_MS = 1_000;
 export type SharesUnderWay = ReturnType<typeof createSharesUnderWay>;
 
 /** The recordings that are being sent to somebody now. */
-export function createSharesUnderWay(lostAtEnd: LostAtEnd) {
+export function createSharesUnderWay(quitBlockers: QuitBlockers) {
   const running = new Map<Promise<unknown>, AbortController>();
   return {
     /** Runs a share. The signal is aborted when the user cancels, but what was sent before stays sent. */
@@ -21,7 +21,7 @@ export function createSharesUnderWay(lostAtEnd: LostAtEnd) {
         signal.addEventListener('abort', () => setTimeout(() => reject(signal.reason), ENDS_WITHIN_MS));
       });
       const awaited = Promise.race([sharing, givenUp]);
-      lostAtEnd.during('share', awaited);
+      quitBlockers.during('share', awaited);
       return awaited;
     },
 

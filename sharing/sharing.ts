@@ -3,15 +3,15 @@ import { setImmediate as nextTurn } from 'node:timers/promises';
 import type { Account } from '../account/account';
 import type { LibraryContext } from '../account/library-context';
 import { inBackground } from '../core/in-background';
-import type { LostAtEnd } from '../core/lost-at-end';
 import type { RequestHandlers } from '../core/operation';
+import type { QuitBlockers } from '../core/quit-blockers';
 import type { Settings } from '../core/settings-values';
 import type { Catalogue } from '../library/catalogue/catalogue';
 import type { Library } from '../library/library';
 import type { MeetingView } from '../library/meeting-view';
 import type { Platform } from '../platform';
 import { videosFolder } from '../platform/system-folders';
-import { isQuiet } from './is-quiet';
+import { areAllSettled } from './all-settled';
 import type { sharingOperations } from './operations';
 import { createPlainFiles } from './plain-file';
 import { createShareLedger } from './share-ledger';
@@ -28,7 +28,7 @@ type Joined = 'recordings' | 'ledger' | 'underWay' | 'restartIfQuiet' | 'openInB
 type SharingParts = Omit<SlackParts & TeamsParts, Joined> & {
   userData: string;
   platform: Pick<Platform, 'name' | 'clipboard' | 'openers'>;
-  lostAtEnd: LostAtEnd;
+  quitBlockers: QuitBlockers;
   settings: () => Settings;
   account: Account;
   libraryContext: () => LibraryContext;
@@ -44,10 +44,10 @@ type SharingParts = Omit<SlackParts & TeamsParts, Joined> & {
 
 /** Joins all the ways in which recordings are sent to other people. */
 export function createSharing(parts: SharingParts) {
-  const { settings, account, libraryContext, catalogue, library, findMeeting, platform, lostAtEnd } = parts;
+  const { settings, account, libraryContext, catalogue, library, findMeeting, platform, quitBlockers } = parts;
   const openInBrowser = platform.openers.openAddress;
   const { recordings } = library;
-  const underWay = createSharesUnderWay(lostAtEnd);
+  const underWay = createSharesUnderWay(quitBlockers);
   const ledger = createShareLedger({ catalogue, libraryContext, recordings });
   const links = createShareLinks({
     catalogue,
@@ -68,8 +68,8 @@ export function createSharing(parts: SharingParts) {
   async function restartIfQuiet() {
     // Let the window get its answer first.
     await nextTurn();
-    const waits = [parts.whenCapturesSettled, parts.whenMeetingsProcessed, underWay.whenOver, lostAtEnd.whenOver];
-    if (await isQuiet(waits)) parts.restart();
+    const waits = [parts.whenCapturesSettled, parts.whenMeetingsProcessed, underWay.whenOver, quitBlockers.whenOver];
+    if (await areAllSettled(waits)) parts.restart();
   }
   const slack = createSlack({
     ...parts,

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { collapseConsecutiveNgramRepeats, collapseLoopedSpeech, withoutLoops } from './looped-speech';
+import { collapseConsecutiveNgramRepeats, collapseLoopedSpeech, removeLoopedSegments } from './looped-speech';
 
 const phrase = 'we will ship it soon';
 
@@ -55,5 +55,5 @@ test.each([
   ['a a b b a b', 'a a b b a b'],
 ])('reduces the segments %j to %j', (given, left) => {
   const segments = given.split(' ').map((text) => ({ text }));
-  expect(withoutLoops(segments)).toEqual(left.split(' ').map((text) => ({ text })));
+  expect(removeLoopedSegments(segments)).toEqual(left.split(' ').map((text) => ({ text })));
 });

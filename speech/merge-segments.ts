@@ -3,7 +3,7 @@
  * segments. Each must appear exactly once in the result.
  */
 
-import { withSpokenTexts } from './speech-filter';
+import { removeNonSpeechText } from './speech-filter';
 import {
   dropRedundantRunOnTail,
   novelSuffixAfterCommitted,
@@ -20,7 +20,7 @@ type TimedSegment = TranscriptSegment & { endMs: number };
 const SAME_SPEECH_GAP_MS = 80;
 
 const speechOf = (segments: readonly TranscriptSegment[]) =>
-  withSpokenTexts(segments).flatMap((segment): TimedSegment[] => {
+  removeNonSpeechText(segments).flatMap((segment): TimedSegment[] => {
     const startMs = segmentStartMs(segment);
     return segment.text ? [{ ...segment, startMs, endMs: Math.max(startMs, segmentEndMs(segment)) }] : [];
   });

@@ -13,7 +13,7 @@ const LEAST_LEFT_OUT_MS = 3000;
 /** Leaves out words that the recogniser only repeats. */
 const textOf = ({ text }: TranscriptSegment) => collapseLine(text);
 
-export const wordsIn = (segments: readonly TranscriptSegment[]) =>
+export const countSpokenWords = (segments: readonly TranscriptSegment[]) =>
   segments.reduce((sum, segment) => sum + spokenWordList(textOf(segment)).length, 0);
 
 /**

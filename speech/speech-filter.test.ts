@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { filterLiveTranscriptText, pcmHasSpeech, withSpokenTexts } from './speech-filter';
+import { filterLiveTranscriptText, pcmHasSpeech, removeNonSpeechText } from './speech-filter';
 
 test.each([
   ['[BLANK_AUDIO]', '[ blank audio ]', '[Music]', '[ Music ] (dog barks)', '(upbeat music)', '*laughs*', '[ [ ['],
@@ -23,7 +23,7 @@ test.each([
   expect(filterLiveTranscriptText(text)).toBe(cleaned);
 });
 
-const kept = (...texts: string[]) => withSpokenTexts(texts.map((text) => ({ text }))).map(({ text }) => text);
+const kept = (...texts: string[]) => removeNonSpeechText(texts.map((text) => ({ text }))).map(({ text }) => text);
 
 test('keeps real sentences and numbers in stored transcripts, but drops invented ones', () => {
   const said = [

@@ -161,7 +161,7 @@ const goesOnIn = (text: string, next = '') => !/[.!?…]["'”’)]*\s*$/.test(t
  * dropped. Text that was invented in silence is recognised by the loudness of the audio instead. Segments may begin or
  * end within a sentence, and such parts are kept.
  */
-export function withSpokenTexts<Segment extends { text: string }>(segments: readonly Segment[]): Segment[] {
+export function removeNonSpeechText<Segment extends { text: string }>(segments: readonly Segment[]): Segment[] {
   return segments.map((segment, i) => {
     const { text } = segment;
     const isPart = goesOnIn(segments[i - 1]?.text ?? '.', text) || goesOnIn(text, segments[i + 1]?.text);

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { cutLongWindow, samplesIn, splitSpeechWindows } from './speech-windows';
+import { cutLongWindow, msToSamples, splitSpeechWindows } from './speech-windows';
 
 /** Returns one level for each 30 ms: that of speech within the given ranges, and a slightly lower one elsewhere. */
 function levels(ms: number, ...voiced: [number, number][]) {
@@ -7,7 +7,7 @@ function levels(ms: number, ...voiced: [number, number][]) {
   return Array.from({ length: Math.ceil(ms / 30) }, (_, i): number => (isVoiced(i * 30) ? 40 : 39));
 }
 const windowsIn = (ms: number, ...voiced: [number, number][]) =>
-  splitSpeechWindows(levels(ms, ...voiced), samplesIn(ms)).map(({ from, to }) => [from / 16, to / 16]);
+  splitSpeechWindows(levels(ms, ...voiced), msToSamples(ms)).map(({ from, to }) => [from / 16, to / 16]);
 
 test('begins a window shortly before the speech, and ends it after a longer pause', () => {
   expect(windowsIn(6000, [1200, 1230])).toEqual([[1050, 1620]]);
@@ -23,7 +23,7 @@ test('splits a long window at its quietest moment', () => {
   const loud = levels(130_000, [0, 130_000]);
   loud[1700] = 3;
   loud[100] = 1;
-  const cuts = cutLongWindow({ from: 0, to: samplesIn(130_000) }, loud).map(({ from, to }) => [from / 16, to / 16]);
+  const cuts = cutLongWindow({ from: 0, to: msToSamples(130_000) }, loud).map(({ from, to }) => [from / 16, to / 16]);
   expect(cuts).toEqual([
     [0, 51_000],
     [51_000, 96_000],

@@ -8,15 +8,15 @@ import type { WavAudio } from './wav-audio';
 /** A range of samples. `to` is not included. */
 export type SampleRange = { from: number; to: number };
 
-export const samplesIn = (ms: number) => (ms * SAMPLE_RATE) / 1000;
+export const msToSamples = (ms: number) => (ms * SAMPLE_RATE) / 1000;
 
 const FRAME_MS = 30;
-const FRAME = samplesIn(FRAME_MS);
+const FRAME = msToSamples(FRAME_MS);
 const FRAMES_AT_ONCE = 1000;
 const SPEECH_LEVEL = 40;
-const HANG = samplesIn(400);
-const PRE_ROLL = samplesIn(150);
-const SHORTEST = samplesIn(350);
+const HANG = msToSamples(400);
+const PRE_ROLL = msToSamples(150);
+const SHORTEST = msToSamples(350);
 const SHORTEST_SURE_MS = 1000;
 const LONGEST_MS = 60_000;
 const EARLIEST_CUT_SHARE = 0.75;
@@ -62,7 +62,7 @@ const LEAST_MS_PER_CHARACTER = 15;
  * Removes segments that nobody can have said, because there is too little sound for their text. Recognisers also write
  * sentences for silence or clicks. Segments that last longer than the recording are shortened.
  */
-export function heardAloud<Segment extends TranscriptSegment>(
+export function removeInaudibleSegments<Segment extends TranscriptSegment>(
   segments: readonly Segment[],
   levels: readonly number[],
   leastLevel: number,
@@ -91,7 +91,7 @@ export function speechLevels(levels: readonly number[]): number[] {
 }
 
 /** Returns the levels, with 0 for all frames that the segments cover. */
-export function levelsBeside(
+export function levelsOutsideSegments(
   segments: readonly Pick<TranscriptSegment, 'startMs' | 'endMs'>[],
   levels: readonly number[],
 ): number[] {
@@ -201,7 +201,7 @@ export function cutLongWindow(
   levels: readonly number[],
   longestMs = LONGEST_MS,
 ): SampleRange[] {
-  const longest = samplesIn(longestMs);
+  const longest = msToSamples(longestMs);
   if (to - from <= longest) return [{ from, to }];
   const [first, last] = [
     Math.ceil((from + EARLIEST_CUT_SHARE * longest) / FRAME),

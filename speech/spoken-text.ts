@@ -18,7 +18,7 @@ export const compactSpoken = (text: string) => normalizeSpoken(text).replaceAll(
 export const spokenWordList = (text: string) => normalizeSpoken(text).split(' ').filter(Boolean);
 
 /** Returns the text from the word with this index on, with its original capitals and punctuation. */
-export function fromSpokenWord(text: string, index: number): string {
+export function sliceFromWord(text: string, index: number): string {
   const word = [...text.matchAll(SPOKEN_WORD)][index];
   return word ? text.slice(word.index).trim() : '';
 }
@@ -73,7 +73,7 @@ function sharedEdge(before: readonly string[], after: readonly string[], minWord
 /** Returns the next text without the words that repeat the end of the prior one. */
 export function trimNeighborWordOverlap(prior: string, next: string, minWords = 3): string {
   const shared = suffixPrefixWordOverlap(prior, next, minWords);
-  return shared === 0 ? next : fromSpokenWord(next, shared);
+  return shared === 0 ? next : sliceFromWord(next, shared);
 }
 
 /** Returns what the candidate adds to the committed text, with its original capitals and punctuation. */
@@ -83,7 +83,7 @@ export function novelSuffixAfterCommitted(committed: string, candidate: string):
   const words = spokenWordList(text);
   const known = spokenWordList(committed);
   const covered = sharedEdge(known, words, 1) || leadingWordsWithin(words, known.join(' '));
-  return fromSpokenWord(text, covered);
+  return sliceFromWord(text, covered);
 }
 
 /**

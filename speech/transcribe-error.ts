@@ -9,11 +9,11 @@ const FROM_THE_SYSTEM = /ENOENT|EACCES|EPERM|spawn /i;
 const FROM_THE_CODE = /\bat .*? \(|statusCode|ECONNREFUSED|ECONNRESET/i;
 
 /** Returns the message of an error, without what the bridge has added. */
-export const textOf = (error: unknown) =>
+export const plainErrorMessage = (error: unknown) =>
   stripRemotePrefix(error instanceof Error ? error.message : String(error ?? ''));
 
 /** Whether the error was caused by a full disk. */
-export const isDiskFull = (error: unknown): boolean => DISK_FULL.test(textOf(error));
+export const isDiskFull = (error: unknown): boolean => DISK_FULL.test(plainErrorMessage(error));
 
 function stripRemotePrefix(message: string): string {
   let text = message;
@@ -25,7 +25,7 @@ function stripRemotePrefix(message: string): string {
  * Returns the message to show when transcription or its tools fail. Our own messages are kept, and all others replaced.
  */
 export function transcriptionFailureText(error: unknown, fallback = FALLBACK): string {
-  const text = textOf(error);
+  const text = plainErrorMessage(error);
   if (!text) return fallback;
   if (DISK_FULL.test(text)) return 'There is not enough free disk space. Make some room, then try again.';
   if (/timed out|timeout/i.test(text)) {

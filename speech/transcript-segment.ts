@@ -14,7 +14,7 @@ export type TranscriptSegment = {
 export type SpeakerTurn = { startMs: number; endMs: number; speaker: number };
 
 /** The speaker of a turn if it can't be determined who speaks. */
-export const NOBODY = -1;
+export const UNKNOWN_SPEAKER = -1;
 
 export const segmentStartMs = ({ startMs }: Pick<TranscriptSegment, 'startMs'>) => Number(startMs) || 0;
 

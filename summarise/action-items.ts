@@ -52,7 +52,7 @@ export const opensWithVerb = (text: string) => VERBS.test(text);
 
 // --- Reading and writing --------------------------------------------------------------------------------------------
 
-export const NAMES_JOINED_BY = /\s*(?:,|&|\+|\/|\b(?:and|und|et|y)\b)\s*/i;
+export const NAME_SEPARATOR = /\s*(?:,|&|\+|\/|\b(?:and|und|et|y)\b)\s*/i;
 
 /** Words that can't be the owner of a task, although they are in the same place: "Due: Friday", "Friday: call Ann". */
 const NO_OWNER =
@@ -60,7 +60,7 @@ const NO_OWNER =
 
 /** True for "Ann" and "Ann & Omar Haddad", but not for "Call Ann" or "Fix the label". */
 const isOwner = (text: string) =>
-  text !== '' && !opensWithVerb(text) && !NO_OWNER.test(text) && text.split(NAMES_JOINED_BY).every(isWrittenAsName);
+  text !== '' && !opensWithVerb(text) && !NO_OWNER.test(text) && text.split(NAME_SEPARATOR).every(isWrittenAsName);
 
 const DUE = /\s*\(due (\d{4}-\d\d-\d\d)\)$/;
 const OWNER_FIRST = /^(.+?)(?::|\s+[—–])\s+(.+)$/s;

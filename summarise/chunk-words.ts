@@ -1,4 +1,4 @@
-import { openingOf, readLines } from '../core/transcript-line';
+import { formatLinePrefix, readLines } from '../core/transcript-line';
 
 /**
  * A sentence, or a part of a very long one. If it isn't the first on its line, `speaker` has the time and name from the
@@ -36,7 +36,7 @@ export function chunkWords(text: string, { size = 500, overlap = 50 } = {}): str
 function segmentsOf(text: string, size: number): Segment[] {
   const lines = text.split(/[\r\n]+/);
   return readLines(lines).flatMap((read, place) => {
-    const speaker = read.speaker && `${openingOf(read)} `;
+    const speaker = read.speaker && `${formatLinePrefix(read)} `;
     const parts = (lines[place] ?? '').split(/(?<=[.!?])\s+/).flatMap((sentence) => {
       const words = sentence.split(/\s+/).filter(Boolean);
       return Array.from({ length: Math.ceil(words.length / size) }, (_, i) => words.slice(i * size, (i + 1) * size));

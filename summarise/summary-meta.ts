@@ -25,7 +25,7 @@ export type SummaryMeta = Readonly<{
 }>;
 
 /** Caches the result of slow work for as long as the object exists. */
-export function oncePer<About extends object, Answer>(work: (about: About) => Answer): (about: About) => Answer {
+export function cachePerObject<About extends object, Answer>(work: (about: About) => Answer): (about: About) => Answer {
   const answers = new WeakMap<About, { answer: Answer }>();
   return (about) => {
     const known = answers.get(about) ?? { answer: work(about) };
@@ -35,7 +35,7 @@ export function oncePer<About extends object, Answer>(work: (about: About) => An
 }
 
 /** The same for work that reads the whole transcript. */
-export const oncePerMeta = <Answer>(work: (meta: SummaryMeta) => Answer) => oncePer(work);
+export const cachePerMeta = <Answer>(work: (meta: SummaryMeta) => Answer) => cachePerObject(work);
 
 /** Trims the names, and removes empty and repeated ones. */
 export const distinctNames = (names: readonly (string | undefined)[] = []) => [

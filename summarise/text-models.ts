@@ -25,7 +25,7 @@ type Parts = {
   downloadConditions: () => Promise<DownloadConditions>;
   blockedReason: () => SearchModelStatus['offline'];
   /** Called when a model becomes available, or when another one is chosen. */
-  modelHasCome: () => void;
+  onModelAvailable: () => void;
   publicMessage: (error: unknown, fallback: string) => string;
   mainWindow: () => PlatformWindow | null;
   push: Push<typeof summariseOperations, PlatformWindow>;
@@ -44,7 +44,7 @@ export function createTextModels({ settings, mainWindow, push, publicMessage, ..
     settings.saveSettings({ localModelId });
     // The new model can only be loaded when the old one has left the memory.
     void runner.disposeRunner();
-    parts.modelHasCome();
+    parts.onModelAvailable();
   };
   /** Returns the model that will write the next summary. Null if a service does. */
   const pickNeeded = () => {

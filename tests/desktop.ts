@@ -6,7 +6,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { promisify } from 'node:util';
-import { type Bus, createBus, THE_BUS, variant } from '../platform/linux/desktop/bus';
+import { BUS_DAEMON, type Bus, createBus, variant } from '../platform/linux/desktop/bus';
 import { startServer } from './display';
 import { PATIENCE_MS } from './patience';
 import { startSoundServer } from './sound-server';
@@ -49,7 +49,7 @@ function answers(socket: string): Promise<boolean> {
 /** Waits until a keyring that was started has registered its name on the bus. Before that, nobody can find it. */
 async function keyringIsThere(socket: string) {
   const caller = createBus(socket);
-  const hasOwner = { ...THE_BUS, member: 'NameHasOwner', signature: 's', body: ['org.freedesktop.secrets'] };
+  const hasOwner = { ...BUS_DAEMON, member: 'NameHasOwner', signature: 's', body: ['org.freedesktop.secrets'] };
   await eventually(async () => (await caller.call(hasOwner))[0]);
   caller.close();
 }

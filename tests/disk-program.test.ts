@@ -9,7 +9,7 @@ import type { RecordingView } from '../library/recording-view';
 import { openComputerWithSound } from './computer-with-sound';
 import { removeFolder } from './desktop';
 import { makeMedia } from './media';
-import { openOnDisk, type Traces } from './open-on-disk';
+import { findReadableTraces, type Traces } from './readable-traces';
 
 /** Traces of a screen recording: a spoken word, one from its title, one from a note, and the colour on the screen. */
 const FILM = { words: ['kitchen', 'quokka', 'wombat'], colours: { pink: [255, 0, 255] } } satisfies Traces;
@@ -136,16 +136,16 @@ test('with a keyring, leaves only what the README lists readable on disk, and no
   await pc.evaluate(`murri.sendToAiPrepareScreenshots(${JSON.stringify({ kind: 'meeting', id, folderPath })})`);
 
   const all = { words: [...FILM.words, ...MEETING.words], colours: { ...FILM.colours, ...MEETING.colours } };
-  const found = await openOnDisk(disk, all);
+  const found = await findReadableTraces(disk, all);
   expect(found.filter((one) => !READABLE.some(([place]) => place.test(one)))).toEqual([]);
   // Every entry must still be found. Otherwise it can be removed, also from the README.
   expect(READABLE.filter(([place]) => !found.some((one) => place.test(one)))).toEqual([]);
 
   await pc.evaluate(`murri.deleteRecording('${film.id}')`);
-  const left = await openOnDisk(disk, FILM);
+  const left = await findReadableTraces(disk, FILM);
   expect(left.filter((one) => !STAYS.test(one))).toEqual([]);
   pc.evaluate('murri.quit(true)').catch(() => {});
   await closed;
-  expect(await openOnDisk(disk, { words: ['echidna'], colours: {} })).toEqual([]);
+  expect(await findReadableTraces(disk, { words: ['echidna'], colours: {} })).toEqual([]);
   expect(pc.output().toLowerCase()).not.toMatch(new RegExp(all.words.join('|')));
 }, 400_000);

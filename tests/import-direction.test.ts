@@ -140,7 +140,7 @@ test('writes dates, times and lists in the language of the window, not of the br
     const isPage = path.startsWith('ui/') && !path.startsWith('ui/preview/');
     return isPage && /\bIntl\.|\.toLocale\w*String\(/.test(readFileSync(join(root, path), 'utf8'));
   });
-  // These modules use `regionalForm`.
+  // These modules use `regionalLocale`.
   expect(byItself).toEqual(['ui/format.ts', 'ui/languages.ts', 'ui/notes/relative-time.ts']);
 });
 

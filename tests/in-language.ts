@@ -1,7 +1,7 @@
 import { join } from 'node:path';
-import { valuesIn } from '../ui/from-english';
 import type { LocaleCode } from '../ui/languages';
 import { en, type Texts } from '../ui/strings/en';
+import { matchPlaceholders } from '../ui/translate-english';
 
 const PLACE = /\{(\w+)\}/g;
 
@@ -21,7 +21,7 @@ export async function inLanguage(language: LocaleCode, sentence: string): Promis
   const translated = (value = '') => table[keys.find((key) => en[key] === value) as keyof Texts] ?? value;
   const filledIn = keys.flatMap((key) => {
     // A text that consists only of placeholders would match everything.
-    const values = /\w{3}/.test(en[key].replace(PLACE, '')) && valuesIn(en[key], sentence);
+    const values = /\w{3}/.test(en[key].replace(PLACE, '')) && matchPlaceholders(en[key], sentence);
     return values ? [table[key].replace(PLACE, (_place, name) => translated(values[name]))] : [];
   });
   const around = keys.filter((key) => /^[A-Z].* .*\.$/.test(sentence) && en[key].includes(sentence));

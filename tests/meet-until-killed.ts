@@ -14,7 +14,7 @@ async function meet() {
   const sound = readFileSync(talk);
   const { ask, store, meetings, recordings } = await startMeetings({ folder, library });
   process.stdout.write('started\n');
-  void meetings.recoverLeft();
+  void meetings.recoverLeftovers();
   recordings.work.resume();
   await ask.retryMeetingProcessing('').catch(() => {});
   const { id } = await ask.beginMeetingRecording({ title: 'Weekly' });

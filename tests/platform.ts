@@ -2,7 +2,7 @@ import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { build } from 'esbuild';
-import { workIn } from '../core/working-folder';
+import { setWorkingFolders } from '../core/working-folder';
 import { createPlatform, type PageTraffic } from '../platform';
 
 /** Starts the platform with a page of the test as its interface. `DISPLAY` must name a display. */
@@ -18,7 +18,7 @@ export async function startTestPlatform({
   const userDataFolder = mkdtempSync(join(tmpdir(), 'tavlo-platform-'));
   const interfaceFolder = join(userDataFolder, 'dist');
   mkdirSync(interfaceFolder);
-  workIn(userDataFolder);
+  setWorkingFolders(userDataFolder);
   writeFileSync(join(interfaceFolder, 'index.html'), `${html}<script src="/page.js"></script>`);
   writeFileSync(join(interfaceFolder, 'page.js'), script);
   await build({

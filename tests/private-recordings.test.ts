@@ -104,7 +104,7 @@ async function start(postgresUrl = '') {
     },
     searchModelFiles: createSearchModelFiles({ userData: folder, testModels: '' }),
     threads: () => 1,
-    askedMeetings: meetings.askedMeetings,
+    listAskableMeetings: meetings.listAskableMeetings,
     isPrivateMeeting: meetings.isPrivate,
     captureWatch: { isCapturing: () => false, whenNoCapture: async () => {} },
     localName: async () => 'Ann',
@@ -224,7 +224,7 @@ const ORIGINS: [how: string, record: () => Promise<unknown>][] = [
       await vi.waitFor(() => expect(existsSync(join(folder, 'staging', `rec-${id}`, 'private'))).toBe(true));
       await here.close();
       here = await start();
-      await here.store.ends.recoverLeft();
+      await here.store.ends.recoverLeftovers();
     },
   ],
   ['a capture for AI', forAi],

@@ -7,10 +7,10 @@ export const NO_HOOKS: RecordingHooks = {
   sharedWithFor: async () => [],
   sharedWithForAll: async () => new Map(),
   topicAfterEdit: () => ({}),
-  notesWith: (_row, given) => (given ? { ai_notes: given.text } : {}),
+  buildNotesChange: (_row, given) => (given ? { ai_notes: given.text } : {}),
   wasPrivate: () => false,
   isSummaryEdited: () => false,
-  moreToList: () => {},
+  onListOutdated: () => {},
   removeStaging: async () => {},
   tavloAi: async () => null,
 };

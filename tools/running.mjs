@@ -34,7 +34,7 @@ export const isRunning = () => runningPids().length > 0;
 export const noteRunning = (pid) => writeFileSync(file, [...runningPids(), pid].join(' '));
 
 /** Throws if the program is running. Replacing its packages and pages would leave it with buttons that do nothing. */
-export function refuseBelowProgram() {
+export function requireProgramStopped() {
   if (isRunning())
     throw new Error('Tavlo is running from this checkout, but its files have changed. Quit Tavlo first.');
 }

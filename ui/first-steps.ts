@@ -16,7 +16,7 @@ export function accountIdentities(account: AccountStatus | null): string[] {
   return [...new Set(identities.filter(Boolean))];
 }
 
-export function isShownAround(identities: readonly string[]) {
+export function hasSeenOnboarding(identities: readonly string[]) {
   try {
     return identities.some((identity) => localStorage.getItem(onboardingKey(identity)) === '1');
   } catch {
@@ -24,7 +24,7 @@ export function isShownAround(identities: readonly string[]) {
   }
 }
 
-export function rememberShownAround(identities: readonly string[]) {
+export function rememberOnboardingSeen(identities: readonly string[]) {
   try {
     for (const identity of identities) localStorage.setItem(onboardingKey(identity), '1');
   } catch {

@@ -1,4 +1,4 @@
-import { type LocaleCode, regionalForm } from './languages';
+import { type LocaleCode, regionalLocale } from './languages';
 
 export { formatClock } from '../core/format-clock';
 
@@ -32,7 +32,7 @@ export function formatDuration(ms: number, locale: LocaleCode) {
 
 /** Formats a file size, and keeps the number and its unit on the same line. */
 function formatSize(size: number, unit: 'megabyte' | 'gigabyte', digits: number, locale: LocaleCode) {
-  return new Intl.NumberFormat(regionalForm(locale), {
+  return new Intl.NumberFormat(regionalLocale(locale), {
     style: 'unit',
     unit,
     // Few people know the short Arabic units.
@@ -78,7 +78,7 @@ function makeDateFormat(region: string, form: keyof typeof FORMS) {
 export function formatDate(value: string | number | Date, form: keyof typeof FORMS, locale: LocaleCode) {
   const date = new Date(value);
   if (Number.isNaN(date.getTime())) return '';
-  const region = regionalForm(locale);
+  const region = regionalLocale(locale);
   const key = `${region} ${form}`;
   const format = dateFormats.get(key) ?? makeDateFormat(region, form);
   dateFormats.set(key, format);
@@ -95,14 +95,14 @@ export const formatDay = (day: string, locale: LocaleCode) => formatDate(`${day}
 
 /** Formats the first day of a month, as in "1 January 2027". Months count from 0, and 12 is the next January. */
 export function formatFirstOfMonth(year: number, month: number, locale: LocaleCode) {
-  const form = locale === 'en' ? 'en-GB' : regionalForm(locale);
+  const form = locale === 'en' ? 'en-GB' : regionalLocale(locale);
   const text = new Date(year, month, 1).toLocaleDateString(form, { dateStyle: 'long' });
   return locale === 'fr' ? text.replace(/^1 /, '1er ') : text;
 }
 
 /** Joins names, as in "Ana, Ben, and Zoë". */
 export const formatList = (names: string[], locale: LocaleCode) =>
-  new Intl.ListFormat(regionalForm(locale)).format(names);
+  new Intl.ListFormat(regionalLocale(locale)).format(names);
 
 /** Matches days as summaries write them, but not in file names, addresses or code. */
 const DAY_IN_TEXT = /(?<![\w/`.=-])\d{4}-\d\d-\d\d(?![\w/`-]|\.\w)/g;

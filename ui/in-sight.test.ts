@@ -1,5 +1,5 @@
 import { afterEach, expect, test, vi } from 'vitest';
-import { createFrames, repeatInSight } from './in-sight';
+import { createFrameScheduler, repeatWhileVisible } from './in-sight';
 
 afterEach(() => {
   vi.useRealTimers();
@@ -15,7 +15,7 @@ test('pauses repeated work while the page is hidden, and continues it at once wh
     page.dispatchEvent(new Event('visibilitychange'));
   };
   const act = vi.fn();
-  const end = repeatInSight(act, 1000);
+  const end = repeatWhileVisible(act, 1000);
   vi.advanceTimersByTime(2500);
   expect(act).toHaveBeenCalledTimes(3);
   turn('hidden');
@@ -33,7 +33,7 @@ test('requests one display frame at a time, and only while there is more to draw
   const asked: (() => void)[] = [];
   vi.stubGlobal('requestAnimationFrame', (draw: () => void) => asked.push(draw));
   let isPlaying = true;
-  const frames = createFrames(() => isPlaying);
+  const frames = createFrameScheduler(() => isPlaying);
   frames.soon();
   frames.soon();
   expect(asked).toHaveLength(1);

@@ -4,7 +4,7 @@
  */
 
 /** Calls `act` now and then at regular intervals, while the window is visible. Returns a function that ends this. */
-export function repeatInSight(act: () => void, everyMs: number): () => void {
+export function repeatWhileVisible(act: () => void, everyMs: number): () => void {
   let timer: ReturnType<typeof setInterval> | undefined;
   const follow = () => {
     clearInterval(timer);
@@ -21,7 +21,7 @@ export function repeatInSight(act: () => void, everyMs: number): () => void {
 }
 
 /** Draws in the next display frame after a call of `soon`, and in the following ones while `draw` returns true. */
-export function createFrames(draw: () => boolean) {
+export function createFrameScheduler(draw: () => boolean) {
   let frame = 0;
   const soon = () => {
     frame ||= requestAnimationFrame(() => {

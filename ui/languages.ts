@@ -62,7 +62,7 @@ export const directionOf = (code: string): Direction => LOCALES.find((record) =>
  * Returns the locale with which a window of this language formats dates, lists and the like. It contains the user's
  * region, if the system names one for this language. By default, `Intl` uses the browser's language, often English.
  */
-export function regionalForm(code: LocaleCode) {
+export function regionalLocale(code: LocaleCode) {
   const own = globalThis.navigator?.languages?.find((tag) => normalizeLocale(tag) === code);
   const region = own && new Intl.Locale(own).region;
   const { htmlLang = code } = LOCALES.find((record) => record.code === code) ?? {};

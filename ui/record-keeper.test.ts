@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { oneAfterAnother } from '../core/one-after-another';
+import { createSerialQueue } from '../core/serial-queue';
 import { createRecordKeeper } from './record-keeper';
 
 type Film = { title: string; strokes: string[]; notes: string };
@@ -8,7 +8,7 @@ type Film = { title: string; strokes: string[]; notes: string };
 function openStore() {
   const stored: Film = { title: 'Tour', strokes: [], notes: 'start' };
   const saves: { value: unknown; answer: (works?: boolean) => Promise<void> }[] = [];
-  const inTurn = oneAfterAnother();
+  const inTurn = createSerialQueue();
   const rest = () => new Promise((later) => setTimeout(later));
   const save =
     <Part extends keyof Film>(part: Part) =>

@@ -1,5 +1,5 @@
+import { delayExitUntilSaved } from './save-before-exit';
 import { createWatchers } from './watchers';
-import { untilSaved } from './when-typing-ends';
 
 /** How a part of a record is stored. */
 type PartStore<Item, Value> = {
@@ -110,7 +110,7 @@ export function createRecordKeeper<Item extends object>(first: Item, outside: Ou
       });
       show();
       if (!sending.has(part)) void send(part, store as PartStore<Item, Item[Part]>);
-      return untilSaved(saving);
+      return delayExitUntilSaved(saving);
     },
 
     /**

@@ -1,8 +1,8 @@
 import { useLayoutEffect, useRef, useState, useSyncExternalStore } from 'react';
 import { errorMessageOr } from './error-text';
 import { showSnack } from './kit';
+import { allSaved, delayExitUntilSaved } from './save-before-exit';
 import { createWatchers } from './watchers';
-import { allSaved, untilSaved } from './when-typing-ends';
 
 const PAUSE_MS = 2_000;
 
@@ -43,7 +43,7 @@ const { watch, tell } = createWatchers();
 let user = '';
 
 /** Sets the user who is typing from now on. What others have left unsaved is kept for them, and only shown to them. */
-export function typingIsBy(userId: string) {
+export function setTypingUser(userId: string) {
   user = userId;
 }
 
@@ -54,7 +54,7 @@ const refused = new Map<string, () => Promise<unknown>>();
  * Remembers something that would be lost with the program, so that a user who quits is asked first. Without `tryAgain`,
  * it is forgotten, because nothing is left to save.
  */
-export function holdUnsaved(place: string, tryAgain?: () => Promise<unknown>) {
+export function trackUnsaved(place: string, tryAgain?: () => Promise<unknown>) {
   if (tryAgain) refused.set(place, tryAgain);
   else refused.delete(place);
 }
@@ -66,7 +66,7 @@ function put(place: string, draft: Draft) {
 function drop(place: string) {
   drafts.get(place)?.endNews?.();
   if (!drafts.delete(place)) return;
-  holdUnsaved(place);
+  trackUnsaved(place);
   tell();
 }
 
@@ -92,7 +92,7 @@ async function send(place: string, given?: Save) {
   const since = drafts.get(place);
   if (!since || since.text === since.found) put(place, { ...draft, waits: true, endNews });
   else if (field.adds) put(place, { ...since, text: `${text}\n\n${since.text}`, endNews });
-  holdUnsaved(place, () => send(place, given));
+  trackUnsaved(place, () => send(place, given));
 }
 
 /** Saves the text while the user goes on writing. If that fails, it is saved when they leave the field. */
@@ -104,16 +104,16 @@ async function saveInPause(place: string) {
 }
 
 /** Waits until nothing is being saved any more. Returns whether the program could end without losing anything. */
-export async function savingEnds(): Promise<boolean> {
+export async function waitForSaves(): Promise<boolean> {
   await allSaved();
   return !refused.size;
 }
 
 /** Also saves the text that is still in fields. */
-export function endTyping(): Promise<boolean> {
-  for (const tryAgain of refused.values()) void untilSaved(tryAgain());
-  for (const place of drafts.keys()) void untilSaved(send(place));
-  return savingEnds();
+export function saveOpenFields(): Promise<boolean> {
+  for (const tryAgain of refused.values()) void delayExitUntilSaved(tryAgain());
+  for (const place of drafts.keys()) void delayExitUntilSaved(send(place));
+  return waitForSaves();
 }
 
 /**
@@ -136,7 +136,7 @@ export function useUnsaved({ place, ...options }: FieldOptions) {
     // Saves the text in a layout effect, because its cleanup runs before the page is gone that stores the text.
     return () => {
       field.isDrawn = false;
-      void untilSaved(send(at));
+      void delayExitUntilSaved(send(at));
     };
   }, [at, field]);
 
@@ -150,6 +150,6 @@ export function useUnsaved({ place, ...options }: FieldOptions) {
       if (options.inPauses) pause.current = setTimeout(() => saveInPause(at).catch(() => {}), PAUSE_MS);
     },
     drop: () => drop(at),
-    send: (save?: Save) => untilSaved(send(at, save)),
+    send: (save?: Save) => delayExitUntilSaved(send(at, save)),
   };
 }

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { createQuestions } from './use-answer';
+import { createRequestTracker } from './use-answer';
 
 const CASES: [happens: string, shown: string, meanwhile: string][] = [
   ['ask a, ask b, answer a, answer b', 'b', 'a b'],
@@ -14,12 +14,12 @@ const CASES: [happens: string, shown: string, meanwhile: string][] = [
 
 test.each(CASES)('%s: shows "%s", and "%s" with the option "meanwhile"', async (happens, ...expected) => {
   const shown = [false, true].map(async (meanwhile) => {
-    const questions = createQuestions({ meanwhile });
+    const questions = createRequestTracker({ meanwhile });
     const open = new Map<string, Record<string, (name: string) => void>>();
     const seen: string[] = [];
     for (const [what, name] of happens.split(', ').map((event) => event.split(' ') as [string, string])) {
       const asked = () => new Promise<string>((answer, refuse) => open.set(name, { answer, refuse }));
-      if (what === 'step') questions.overtake();
+      if (what === 'step') questions.ignorePending();
       else if (what !== 'ask') open.get(name)?.[what]?.(name);
       else
         void questions.ask(

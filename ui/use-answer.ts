@@ -12,7 +12,7 @@ type Options = {
  * Handles requests about one thing, whose answers may come late and in another order. An answer or a failure only
  * counts if nothing newer was requested or done since.
  */
-export function createQuestions({ meanwhile = false }: Options = {}) {
+export function createRequestTracker({ meanwhile = false }: Options = {}) {
   let newest = 0;
   let shown = 0;
   return {
@@ -34,7 +34,7 @@ export function createQuestions({ meanwhile = false }: Options = {}) {
      * Ignores all answers that are still on their way. For something newer that they don't know of: an action of the
      * user, or news from the main process.
      */
-    overtake() {
+    ignorePending() {
       newest += 1;
       shown = newest;
     },
@@ -61,14 +61,14 @@ export function useAnswer<Answer, First = Answer>(
   const latest = useRef(question);
   latest.current = question;
   const [{ set, ask }] = useState(() => {
-    const questions = createQuestions(options);
+    const questions = createRequestTracker(options);
     const show = (next: SetStateAction<Shown>) => {
       setAnswer(next);
       setFailure(null);
     };
     return {
       set(next: SetStateAction<Shown>) {
-        questions.overtake();
+        questions.ignorePending();
         show(next);
       },
       ask: () => questions.ask(latest.current(), show, setFailure),

@@ -50,7 +50,7 @@ const run = Object.assign(
 const askAbout = (...meetings: AskMeeting[]) =>
   createAsk({
     settings: () => settings,
-    account: { statusSoon: async () => ({ signedIn }) } as never,
+    account: { statusWithoutWaiting: async () => ({ signedIn }) } as never,
     libraryContext: () => ({ accountId }),
     aiCall: async () => handle,
     runner: { availableRunner: async () => (hasRunner ? { run, model: {} } : null) } as never,

@@ -1,10 +1,10 @@
 import type { Account } from '../../account/account';
-import { type LibraryContext, requireBound } from '../../account/library-context';
+import { type LibraryContext, requireUnchangedAccount } from '../../account/library-context';
 import { inBackground } from '../../core/in-background';
 import type { Settings } from '../../core/settings-values';
 import { promiseWithTimeout, withTimeout } from '../../core/time-limit';
 import { codeOf, userError } from '../../core/user-error';
-import type { TavloCall } from '../../library/tags';
+import type { RunHostedAiTask } from '../../library/tags';
 import { rapid, variants } from '../../resources/local-models.json';
 import type { LocalRunner } from '../../summarise/runner/local-runner';
 import type { AiCallHandle, AiSubject } from '../ai-gate';
@@ -47,7 +47,7 @@ const UNANSWERED = {
 
 type Outside = {
   settings: () => Settings;
-  account: Pick<Account, 'statusSoon'>;
+  account: Pick<Account, 'statusWithoutWaiting'>;
   libraryContext: () => Pick<LibraryContext, 'accountId'>;
   aiCall: (about: AiSubject) => Promise<AiCallHandle>;
   runner: Pick<LocalRunner, 'availableRunner'>;
@@ -79,7 +79,7 @@ function contextBudget({ localModelId }: Settings): number {
 export function createAsk({ settings, account, runner, usage, orgPrompt, searchModel, ...outside }: Outside) {
   /** Looks for an on-device model only if nothing else can answer, because that can mean loading it. */
   async function status(): Promise<AskAvailability> {
-    const known = await withTimeout(account.statusSoon(), ACCOUNT_LIMIT_MS).catch(() => undefined);
+    const known = await withTimeout(account.statusWithoutWaiting(), ACCOUNT_LIMIT_MS).catch(() => undefined);
     const available = known?.signedIn || (await runner.availableRunner(settings()).catch(() => null)) !== null;
     return { available, reason: available ? null : 'no-ai' };
   }
@@ -127,7 +127,11 @@ export function createAsk({ settings, account, runner, usage, orgPrompt, searchM
   }
 
   /** Returns null if the service gives no answer, so that on-device AI is asked next. */
-  async function answerHosted(tavlo: TavloCall, question: string, excerpts: AskExcerpt[]): Promise<AskResult | null> {
+  async function answerHosted(
+    tavlo: RunHostedAiTask,
+    question: string,
+    excerpts: AskExcerpt[],
+  ): Promise<AskResult | null> {
     const body = { hostNotes: orgPrompt().trim(), transcript: excerptBody(excerpts), instruction: question };
     try {
       const answer = await promiseWithTimeout(tavlo('meeting_ask', body), HOSTED_LIMIT_MS, HOSTED_SLOW);
@@ -158,7 +162,7 @@ export function createAsk({ settings, account, runner, usage, orgPrompt, searchM
       if (!question) throw userError('NO_QUESTION', 'Type a question first.');
       const began = outside.libraryContext();
       /** Throws if the user has changed: neither the service nor the window may get the former one's meetings. */
-      const requireSameUser = () => requireBound(outside.libraryContext, began);
+      const requireSameUser = () => requireUnchangedAccount(outside.libraryContext, began);
       const { available, reason } = await status();
       if (!available) throw userError(reason ?? 'no-ai', NO_AI);
 

@@ -4,8 +4,8 @@ import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { Tokenizer } from '@huggingface/tokenizers';
 import type { InferenceSession, Tensor } from 'onnxruntime-node';
-import { answerProgram } from '../../summarise/runner/model-answers';
-import { DIMENSIONS } from './meanings';
+import { answerParent } from '../../summarise/runner/model-answers';
+import { DIMENSIONS } from './embeddings';
 import type { SearchQuestions } from './search-model';
 
 const MOST_TOKENS = 2048;
@@ -56,4 +56,4 @@ function meaning(state: Float32Array, mask: number[]): number[] {
   return sum.map((value) => value / length);
 }
 
-answerProgram<SearchQuestions>('Tavlo-Search', { load, embed });
+answerParent<SearchQuestions>('Tavlo-Search', { load, embed });

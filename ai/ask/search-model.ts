@@ -1,12 +1,12 @@
 import { join } from 'node:path';
 import { moduleFolder } from '../../core/folders';
-import { inSlices } from '../../core/in-slices';
+import { forEachInSlices } from '../../core/for-each-in-slices';
 import type { Settings } from '../../core/settings-values';
 import { type ModelProcess, startModelProcess } from '../../summarise/runner/model-process';
 import type { SearchModelPlace } from '../search-model-files';
 import type { AskMeeting } from './ask-meeting';
+import { createEmbeddingCache, MAX_EMBEDDINGS } from './embeddings';
 import type { Similarities } from './find-meetings';
-import { createMeanings, MOST_MEANINGS } from './meanings';
 
 /** What the process of the search model is asked. */
 export type SearchQuestions = {
@@ -45,7 +45,7 @@ const cosine = (a: ArrayLike<number>, b: ArrayLike<number>): number => {
 /** Finds meetings by their meaning. The model has a process of its own, so that a crash can't end a recording. */
 export function createSearchModel({ files, settings, isRecording, threads, ...given }: Outside) {
   const { environment = process.env, processModule = PROCESS_MODULE } = given;
-  const meanings = createMeanings(join(files.folder, 'meanings'));
+  const meanings = createEmbeddingCache(join(files.folder, 'meanings'));
   let isReading = false;
   let loaded: Promise<ModelProcess<SearchQuestions>> | null = null;
   let idle: NodeJS.Timeout | undefined;
@@ -94,12 +94,12 @@ export function createSearchModel({ files, settings, isRecording, threads, ...gi
     meetings
       .map(({ id, summary }) => ({ id, text: summary.trim() }))
       .filter(({ text }) => text)
-      .slice(0, MOST_MEANINGS);
+      .slice(0, MAX_EMBEDDINGS);
 
   async function unreadOf(summaries: { text: string }[]): Promise<string[]> {
     await meanings.open();
     const unread: string[] = [];
-    await inSlices(summaries, ({ text }) => {
+    await forEachInSlices(summaries, ({ text }) => {
       if (!meanings.of(text)) unread.push(text);
     });
     return unread;
@@ -126,7 +126,7 @@ export function createSearchModel({ files, settings, isRecording, threads, ...gi
           await read(summary);
         }
         const found = new Map<string, number>();
-        await inSlices(summaries, ({ id, text }) => found.set(id, cosine(asked, meanings.of(text) ?? [])));
+        await forEachInSlices(summaries, ({ id, text }) => found.set(id, cosine(asked, meanings.of(text) ?? [])));
         return found;
       };
     },

@@ -5,7 +5,7 @@ import { userError } from '../../core/user-error';
 import { TAGGED_TRANSCRIPT_OPENING } from '../../speech/format-transcript';
 import { CAPTURE_NOTES_HEADING, LIVE_NOTES_HEADING, stripHeaderLines } from '../notes-document';
 import { holdsQuickSummary } from '../quick-summary';
-import { isQuickOrLess, writerOf } from '../replace-summary';
+import { detectSummaryWriter, isPlaceholderSummary } from '../replace-summary';
 
 const USER_NOTES = new RegExp(`${CAPTURE_NOTES_HEADING}|${LIVE_NOTES_HEADING}`);
 /** A summary may consist entirely of a quote if it has no more characters than this. */
@@ -48,7 +48,7 @@ export function textToShare(
   const body = stripHeaderLines(summary.split(USER_NOTES)[0]);
   // Such a summary isn't shared. The window recognises the error and shows a sentence of its own.
   const isOfSpeech = holdsQuickSummary(body) || isTranscriptLike(body, transcript);
-  if (isQuickOrLess(writerOf(body)) || isOfSpeech) {
+  if (isPlaceholderSummary(detectSummaryWriter(body)) || isOfSpeech) {
     throw userError('no-summary', 'no-summary');
   }
   const parts = [header, body, shareLine].map((part) => part.trim());

@@ -10,10 +10,10 @@ import { awaitScreenshots } from './await-screenshots';
 import type { SessionFate } from './capture-fate';
 import type { CapturesSettled } from './captures-settled';
 import { liveAiEntries } from './find-capture';
-import type { InterruptionNews } from './interruption-news';
+import type { InterruptionNotices } from './interruption-news';
 import type { AiSession, CaptureSession, FoundSession } from './running-capture';
 import type { RunningCaptures } from './running-captures';
-import { reportedLiveMs, sizeOf } from './screen-staging';
+import { fileSizeBytes, reportedLiveMs } from './screen-staging';
 import type { Staging } from './staging-folder';
 
 /** How long to wait for pending writes when a capture is cancelled. */
@@ -31,7 +31,7 @@ type Outside = {
   aiRecovery: Pick<AiRecovery, 'recoverOrphanAiStagingDirs'>;
   state: Pick<RecorderState, 'mainWindow'>;
   bridge: { push: CapturePush };
-  news: InterruptionNews;
+  news: InterruptionNotices;
   finishAiRecording: FinishAiRecording;
   neighbours: Pick<Neighbours, 'stopCallNames' | 'recoverMeetings'>;
 };
@@ -42,7 +42,7 @@ export type CaptureEnds = ReturnType<typeof createCaptureEnds>;
 export function createCaptureEnds(parts: Outside) {
   const { running, settled, recovery, news, state, bridge, neighbours } = parts;
   const { sessions } = running;
-  const hasMedia = ({ media, unwritten }: CaptureSession) => unwritten.length > 0 || sizeOf(media) > 0;
+  const hasMedia = ({ media, unwritten }: CaptureSession) => unwritten.length > 0 || fileSizeBytes(media) > 0;
   /** Whether the capture is a meeting that is already in the list of meetings, which shows its state. */
   const isListed = (session: CaptureSession) => session.kind === 'meeting' && session.listed !== undefined;
 
@@ -112,7 +112,7 @@ export function createCaptureEnds(parts: Outside) {
   }
 
   /** Recovers what earlier captures have left, at startup and when another account's files are opened. */
-  async function recoverLeft() {
+  async function recoverLeftovers() {
     await recoverAll();
     if (settled.waiting.size > 0) news.notifyWaiting();
   }
@@ -180,7 +180,7 @@ export function createCaptureEnds(parts: Outside) {
     },
 
     bringIn,
-    recoverLeft,
+    recoverLeftovers,
 
     /** Retries captures that wait for room or for the library's drive. The user already knows about them. */
     async recoverWaiting(): Promise<void> {

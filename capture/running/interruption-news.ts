@@ -21,10 +21,10 @@ type Outside = {
   recorderIsUp: () => boolean;
 };
 
-export type InterruptionNews = ReturnType<typeof createInterruptionNews>;
+export type InterruptionNotices = ReturnType<typeof createInterruptionNotices>;
 
 /** Tells the user that a capture ended before it could be saved, and that it is not lost. */
-export function createInterruptionNews({ state, bridge, notifications, recorderIsUp }: Outside) {
+export function createInterruptionNotices({ state, bridge, notifications, recorderIsUp }: Outside) {
   let isShown = false;
 
   const notify = (body: string) =>

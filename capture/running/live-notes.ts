@@ -1,7 +1,7 @@
 import { mkdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { formatClock } from '../../core/format-clock';
-import { createTurns } from '../../core/one-after-another';
+import { createRecordQueues } from '../../core/serial-queue';
 import { writeStateFile } from '../../core/state-file';
 import { userError } from '../../core/user-error';
 import type { Picture } from '../../platform';
@@ -40,7 +40,7 @@ export const shownPicture = (name: string, elapsedMs: number, jpeg: Uint8Array):
 export function createLiveNotes({ running, state, bridge, ...screen }: Outside) {
   const numbers = new WeakMap<CaptureSession, number>();
   /** Writes the snapshots and notes of a capture in the order in which they came. */
-  const inTurn = createTurns();
+  const inTurn = createRecordQueues();
 
   const notedSession = (): FoundSession | null =>
     running.findLiveSession() ?? adoptAiSession(running.sessions, undefined);

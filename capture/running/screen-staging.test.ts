@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { formatRecorderLog } from '../recorder/recorder-log';
-import { mergeTiming, parseRecStagingId, resolveRecoveredDuration, withMicGap } from './screen-staging';
+import { mergeTiming, parseRecStagingId, resolveRecoveredDuration, updateMicGaps } from './screen-staging';
 
 test("keeps the times in a checkpoint that a report doesn't mention", () => {
   const micGaps = [{ dropAtMs: 1, restoreAtMs: null }];
@@ -16,12 +16,12 @@ test("keeps the times in a checkpoint that a report doesn't mention", () => {
 });
 
 test('closes the last gap when the microphone returns, or adds an empty one', () => {
-  const twice = withMicGap(withMicGap([], false, 10), false, 20);
-  expect(withMicGap(twice, true, 30)).toEqual([
+  const twice = updateMicGaps(updateMicGaps([], false, 10), false, 20);
+  expect(updateMicGaps(twice, true, 30)).toEqual([
     { dropAtMs: 10, restoreAtMs: null },
     { dropAtMs: 20, restoreAtMs: 30 },
   ]);
-  expect(withMicGap([], true, 5)).toEqual([{ dropAtMs: 5, restoreAtMs: 5 }]);
+  expect(updateMicGaps([], true, 5)).toEqual([{ dropAtMs: 5, restoreAtMs: 5 }]);
 });
 
 test('subtracts pauses from measured durations, but not from reported ones', () => {

@@ -56,12 +56,12 @@ export const stagedVideoPath = (folder: string, mimeType: string | null): string
  */
 export function stagedVideo(folder: string): string {
   const paths = ['video/webm', 'video/mp4'].map((type) => stagedVideoPath(folder, type));
-  return paths.find((path) => sizeOf(path) >= MIN_VIDEO_BYTES) ?? '';
+  return paths.find((path) => fileSizeBytes(path) >= MIN_VIDEO_BYTES) ?? '';
 }
 
 const videoUsable = (folder: string): boolean => stagedVideo(folder) !== '';
 
-export function sizeOf(path: string): number {
+export function fileSizeBytes(path: string): number {
   const found = statOf(path);
   return found?.isFile() ? found.size : 0;
 }
@@ -78,10 +78,10 @@ export const writeJson = (path: string, content: object): Promise<void> =>
 const micSpeechPath = (folder: string): string => join(folder, 'mic-speech.json');
 
 /** When the microphone heard the user speak. Without this, the user's voice can't be told from the others. */
-export const micSpeechIn = (folder: string): SpeechRange[] =>
+export const readMicSpeech = (folder: string): SpeechRange[] =>
   readJson<{ ranges: SpeechRange[] }>(micSpeechPath(folder))?.ranges ?? [];
 
-export const keepMicSpeech = (folder: string, ranges: readonly SpeechRange[]): Promise<void> =>
+export const saveMicSpeech = (folder: string, ranges: readonly SpeechRange[]): Promise<void> =>
   writeStateFile(micSpeechPath(folder), JSON.stringify({ ranges }));
 
 export function listRecStagingDirs(root: string): StagingEntry[] {
@@ -126,7 +126,7 @@ export function mergeTiming(before: Partial<TimingCheckpoint> | null, report: Ti
  * Adds a gap when the microphone is lost, and ends it when the microphone is back. Coming back without being lost adds
  * an empty gap.
  */
-export function withMicGap(gaps: readonly MicGap[], isBack: boolean, atMs: number): MicGap[] {
+export function updateMicGaps(gaps: readonly MicGap[], isBack: boolean, atMs: number): MicGap[] {
   if (!isBack) return [...gaps, { dropAtMs: atMs, restoreAtMs: null }];
   const open = gaps.findLastIndex(({ restoreAtMs }) => restoreAtMs === null);
   if (open < 0) return [...gaps, { dropAtMs: atMs, restoreAtMs: atMs }];

@@ -90,7 +90,7 @@ export function createStaging(root: string) {
 }
 
 /** Whether the capture belongs to another account, or another running instance of Tavlo is still working on it. */
-export function isSomebodyElses(folder: string, accountId: string): boolean {
+export function belongsToOthers(folder: string, accountId: string): boolean {
   try {
     const owner = JSON.parse(readFileSync(ownerPath(folder), 'utf8')) as Partial<StagingOwner>;
     if (typeof owner.accountId === 'string' && owner.accountId !== accountId) return true;

@@ -7,7 +7,7 @@ import { aiRecordingsFolder, makeNamedFolder } from '../../library/folders';
 import { remuxForSeek } from '../../library/media/media-tools';
 import { cleanTitle } from '../../library/naming';
 import type { Recordings } from '../../library/recordings';
-import { copyIn, requireLibraryFolder, type StorageSettings } from '../../library/storage';
+import { copyIntoLibrary, requireLibraryFolder, type StorageSettings } from '../../library/storage';
 import { withCapturedForAiTag } from '../../library/tags';
 import { type AiShot, audioUsable, audioWebmPath } from '../running/ai-staging';
 import type { CaptureSession } from '../running/running-capture';
@@ -60,7 +60,7 @@ const secondName = (file: string, place: string) => link(file, place).catch(() =
  */
 async function addSound({ dir, durationMs }: Pick<StagedAiCapture, 'dir' | 'durationMs'>, folder: string) {
   const { path } = await remuxForSeek(audioWebmPath(dir), undefined, { sourceMs: durationMs || undefined });
-  await copyIn(path, audioWebmPath(folder));
+  await copyIntoLibrary(path, audioWebmPath(folder));
 }
 
 /**

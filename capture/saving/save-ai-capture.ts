@@ -5,7 +5,7 @@ import { resolveAiDurationMs, stagedShots } from '../running/ai-staging';
 import { resolveAiSessionForFinish } from '../running/find-capture';
 import type { AiSession, FoundSession } from '../running/running-capture';
 import type { RunningCaptures } from '../running/running-captures';
-import { sizeOf } from '../running/screen-staging';
+import { fileSizeBytes } from '../running/screen-staging';
 import type { Staging } from '../running/staging-folder';
 import type { AiFolders } from './add-ai-folder';
 import type { LibraryMoves } from './move-into-library';
@@ -38,7 +38,7 @@ export function createSaveAiCapture({ staging, running, saveOnce, folders, moves
     const { dir } = session;
     await running.requireWritten(session, CHAIN_LIMIT_MS);
     const shots = stagedShots(dir);
-    if (sizeOf(session.media) === 0 && shots.length === 0) {
+    if (fileSizeBytes(session.media) === 0 && shots.length === 0) {
       running.dropSession(id);
       await staging.remove(dir);
       return null;

@@ -55,13 +55,14 @@ export function createCatalogueConnection({ catalogue, settings, sqlitePath, ...
     await rm(notes, { force: true });
   }
 
-  const standsIn = () => settings().database === 'postgres' && serverAddress() !== '' && catalogue.kind() === 'sqlite';
+  const isFallbackOpen = () =>
+    settings().database === 'postgres' && serverAddress() !== '' && catalogue.kind() === 'sqlite';
 
   async function openChosen(serverLimitMs?: number): Promise<{ failure: unknown } | null> {
     const postgresUrl = serverAddress();
     if (settings().database !== 'postgres' || !postgresUrl) {
       // First brings the account's file up to date with the shared database, which stays in use if that fails.
-      await catalogue.ownFileCaughtUp(sqlitePath());
+      await catalogue.waitForLocalCopy(sqlitePath());
       await openOwnFile();
       await endStandIn();
       return null;
@@ -91,10 +92,10 @@ export function createCatalogueConnection({ catalogue, settings, sqlitePath, ...
     requireUsable: (next: { database: string; postgresUrl: string }): Promise<unknown> =>
       next.database === 'postgres'
         ? catalogue.test({ kind: 'postgres', postgresUrl: next.postgresUrl })
-        : catalogue.ownFileCaughtUp(sqlitePath()),
+        : catalogue.waitForLocalCopy(sqlitePath()),
 
     /** Whether the account's file is open only because the server is away. The server may have more rows. */
-    standsIn,
+    isFallbackOpen,
 
     /**
      * Opens the configured database, or the account's file if that fails. Returns the failure of the configured
@@ -114,9 +115,9 @@ export function createCatalogueConnection({ catalogue, settings, sqlitePath, ...
      * or another computer deletes the rows.
      */
     async returnToServer(): Promise<boolean> {
-      if (!standsIn()) {
+      if (!isFallbackOpen()) {
         // The user only has to know about a failure when they stop using the server.
-        await catalogue.ownFileCaughtUp(sqlitePath()).catch(() => {});
+        await catalogue.waitForLocalCopy(sqlitePath()).catch(() => {});
         return false;
       }
       returning ??= (async () => {
@@ -124,7 +125,7 @@ export function createCatalogueConnection({ catalogue, settings, sqlitePath, ...
           () => true,
           () => false,
         );
-        return isThere && standsIn() && !(await openChosen());
+        return isThere && isFallbackOpen() && !(await openChosen());
       })().finally(() => {
         returning = null;
       });

@@ -1,6 +1,6 @@
 import type { Client, ClientConfig, CustomTypesConfig } from 'pg';
 import { promiseWithTimeout } from '../../core/time-limit';
-import { codeOf, isUntrusted, userError } from '../../core/user-error';
+import { codeOf, isCertificateError, userError } from '../../core/user-error';
 import { type CatalogueEngine, type StoredValue, singleStatements } from './catalogue-engine';
 import { isSupabasePostgresUrl } from './hosted-database';
 
@@ -30,7 +30,7 @@ type PostgresConnection = {
 const NOT_NOW = /^(08|25|28|3D|42501|53|55|57|58)/;
 
 /** Whether the server rejects this very statement, and not everything at the moment. */
-export function isRefused(error: unknown): boolean {
+export function isStatementRejected(error: unknown): boolean {
   const { severity, code } = error as { severity?: string; code?: string };
   return severity !== undefined && !NOT_NOW.test(code ?? '');
 }
@@ -203,6 +203,6 @@ export function notConnected(error: unknown) {
   const cause = error instanceof AggregateError ? error.errors[0] : error;
   console.warn('tavlo: PostgreSQL', cause);
   const told = cause?.severity ? ` The server says: ${cause.message}.` : '';
-  const reason = isUntrusted(cause) ? UNTRUSTED : told;
+  const reason = isCertificateError(cause) ? UNTRUSTED : told;
   return userError('POSTGRES_FAILED', `Could not connect to Postgres.${reason}`, cause);
 }

@@ -3,7 +3,7 @@ import { CATALOGUE_REPLACED, type Catalogue, type CatalogueParameter } from './c
 
 export type CatalogueReads = ReturnType<typeof createCatalogueReads>;
 
-export const catalogueAway = (cause?: unknown) =>
+export const catalogueUnavailableError = (cause?: unknown) =>
   userError('CATALOGUE_AWAY', 'The library database does not answer. Try again in a moment.', cause);
 
 /**
@@ -14,7 +14,7 @@ export function createCatalogueReads(catalogue: Catalogue) {
   const readSurely = <Answer>(read: () => Promise<Answer>): Promise<Answer> =>
     read()
       .catch((error) => (codeOf(error) === CATALOGUE_REPLACED ? read() : Promise.reject(error)))
-      .catch((error) => Promise.reject(catalogueAway(error)));
+      .catch((error) => Promise.reject(catalogueUnavailableError(error)));
   const readOr = <Answer>(otherwise: Answer, read: () => Promise<Answer>): Promise<Answer> =>
     readSurely(read).catch(() => otherwise);
 

@@ -1,4 +1,4 @@
-import { type LibraryContext, requireBound } from '../../account/library-context';
+import { type LibraryContext, requireUnchangedAccount } from '../../account/library-context';
 import type { Catalogue, CatalogueStatement } from './catalogue';
 
 type Outside = {
@@ -15,7 +15,7 @@ export type CatalogueWrite = ReturnType<typeof createCatalogueWrite>;
  */
 export function createCatalogueWrite({ catalogue, libraryContext }: Outside) {
   return async function write(context: LibraryContext, ...statements: CatalogueStatement[]): Promise<void> {
-    requireBound(libraryContext, context);
+    requireUnchangedAccount(libraryContext, context);
     const [first, ...others] = statements;
     if (first && others.length === 0) return catalogue.run(...first);
     return catalogue.transaction(statements);

@@ -341,7 +341,7 @@ describe('PostgreSQL', () => {
     const db = createCatalogue(noDocker);
     await db.open(choice);
     await db.run("INSERT INTO recordings (id) VALUES ('demo')");
-    await db.ownFileCaughtUp(choice.sqlitePath);
+    await db.waitForLocalCopy(choice.sqlitePath);
     postgres.halt(true);
     try {
       const writing = db.run("UPDATE recordings SET ai_notes = 'The last words.'");
@@ -435,7 +435,7 @@ describe('PostgreSQL', () => {
       const asked = createCatalogue(noDocker).open({ kind: 'postgres', postgresUrl: settings.postgresUrl, schemaSql });
       const givenUp = asked.catch(() => 'given up');
       expect(await Promise.race([givenUp, connection.openCatalogue()])).toMatchObject({ failure: expect.any(Error) });
-      expect([db.kind(), connection.standsIn()]).toEqual(['sqlite', true]);
+      expect([db.kind(), connection.isFallbackOpen()]).toEqual(['sqlite', true]);
       await givenUp;
     } finally {
       postgres.halt(false);
@@ -520,7 +520,7 @@ describe('PostgreSQL', () => {
       await desktop.db.run(addPlan);
       await (reason === 'off' ? desktop.share('') : postgres.kill());
       await desktop.db.run("UPDATE recordings SET title = 'Plan', tags = 'One' WHERE id = 'plan'");
-      expect([desktop.db.kind(), desktop.connection.standsIn()]).toEqual(['sqlite', reason === 'lost']);
+      expect([desktop.db.kind(), desktop.connection.isFallbackOpen()]).toEqual(['sqlite', reason === 'lost']);
       expect(await desktop.connection.returnToServer()).toBe(false);
       if (reason === 'lost') await postgres.start();
       await laptop.db.run("UPDATE recordings SET ai_notes = 'of the laptop', transcript = '' WHERE id = 'plan'");
@@ -545,7 +545,7 @@ describe('PostgreSQL', () => {
       await laptop.db.exec('DELETE FROM annotations; DELETE FROM recordings');
       await laptop.db.run("INSERT INTO recordings (id, title, ai_notes) VALUES ('plan', 'Plan', 'anew')");
       await desktop.share(postgresUrl);
-      await desktop.db.ownFileCaughtUp(desktop.sqlitePath);
+      await desktop.db.waitForLocalCopy(desktop.sqlitePath);
       const both = { title: 'Plan', tags: null, ai_notes: 'anew', transcript: 'said' };
       expect([await laptop.plan(), await laptop.db.all('SELECT id FROM annotations')]).toEqual([
         both,
@@ -673,7 +673,7 @@ describe('PostgreSQL', () => {
     const db = createCatalogue(noDocker);
     const share = async (postgresUrl: string) => {
       await db.open({ kind: postgresUrl && 'postgres', postgresUrl, sqlitePath, schemaSql });
-      await db.ownFileCaughtUp(sqlitePath);
+      await db.waitForLocalCopy(sqlitePath);
     };
     const names = async () => (await db.all('SELECT name FROM tags ORDER BY name')).map(({ name }) => name);
     for (const database of [home, office, '']) await share(database);
@@ -702,7 +702,7 @@ describe('PostgreSQL', () => {
       "INSERT INTO recordings (id, ai_notes, transcript) VALUES ('a', 'old', 'said'); DELETE FROM row_changes",
     );
     await db.open({ kind: 'postgres', postgresUrl, sqlitePath, schemaSql, isOurs: ({ id }) => id === 'b' });
-    await db.ownFileCaughtUp(sqlitePath);
+    await db.waitForLocalCopy(sqlitePath);
     await db.open({ sqlitePath, schemaSql });
     expect(await db.all('SELECT id, ai_notes, transcript FROM recordings ORDER BY id')).toEqual([
       { id: 'a', ai_notes: 'newer', transcript: 'said' },
@@ -794,13 +794,13 @@ describe('a damaged file', () => {
     await db.open(choice);
     const add = 'INSERT INTO recordings (id, transcript) VALUES (?, ?)';
     await db.transaction(Array.from({ length: 300 }, (_, id) => [add, [`${id}`, `${id} `.repeat(900)]]));
-    await db.ownFileCaughtUp(sqlitePath);
+    await db.waitForLocalCopy(sqlitePath);
     const bytes = readFileSync(sqlitePath);
     const page = Math.floor(bytes.indexOf('150 150') / 4096) * 4096;
     bytes.writeUInt32BE(bytes.readUInt32BE(24) + 1, 24); // otherwise SQLite uses its cache of the file
     writeFileSync(sqlitePath, bytes.fill(0xff, page, page + 4096));
     await db.exec("UPDATE recordings SET title = 'New'");
-    await db.ownFileCaughtUp(sqlitePath);
+    await db.waitForLocalCopy(sqlitePath);
     await db.open({ ...choice, kind: 'sqlite' });
     expect((await db.all('SELECT transcript FROM recordings')).length).toBeGreaterThan(290);
     expect(told).toHaveLength(1);

@@ -3,8 +3,8 @@ import { mkdir } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { moduleFolder, resourcesFolder } from '../../core/folders';
-import { oneAfterAnother } from '../../core/one-after-another';
 import { redactSensitiveUrl } from '../../core/redact-url';
+import { createSerialQueue } from '../../core/serial-queue';
 import { withTimeout } from '../../core/time-limit';
 import { userError } from '../../core/user-error';
 import {
@@ -19,7 +19,7 @@ import {
 import { openSqliteInMemory } from './catalogue-memory';
 import { migrate } from './catalogue-migrations';
 import {
-  isRefused,
+  isStatementRejected,
   notConnected,
   openPostgres,
   type PostgresEngine,
@@ -96,7 +96,7 @@ export function createCatalogue(given: Partial<Outside> = {}) {
   let generation = 0;
   let writes = 0;
   /** Opens and closes one after another: two at once would leave a database open forever. */
-  const inTurn = oneAfterAnother();
+  const inTurn = createSerialQueue();
   const unwritten = new Set<Promise<void>>();
   /** Each of these stops waiting for an answer from a server. */
   const giveUps = new Set<(error: Error) => void>();
@@ -229,7 +229,7 @@ export function createCatalogue(given: Partial<Outside> = {}) {
    * damaged file by a new one, and a lost server by the account's own file. Throws any other error again.
    */
   async function replaceIfBroken(open: CatalogueEngine, error: unknown) {
-    const isLost = open.kind === 'postgres' && openedFile.path !== '' && !isRefused(error);
+    const isLost = open.kind === 'postgres' && openedFile.path !== '' && !isStatementRejected(error);
     const isReplaceable = open.kind === 'sqlite' && open !== unrescued && isDamaged(error);
     if (!isLost && !isReplaceable) throw error;
     await replace(async () => {
@@ -352,7 +352,7 @@ export function createCatalogue(given: Partial<Outside> = {}) {
      * Resolves when the account's file has everything that the shared database has of this computer's recordings. Fails
      * if that isn't possible.
      */
-    async ownFileCaughtUp(path: string): Promise<void> {
+    async waitForLocalCopy(path: string): Promise<void> {
       if (openedFile.path !== path || engine?.kind !== 'postgres') return;
       if (!followed) throw ownFileBehind();
       await followed.caughtUp();

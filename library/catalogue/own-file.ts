@@ -1,10 +1,10 @@
 import { randomUUID } from 'node:crypto';
-import { oneAfterAnother } from '../../core/one-after-another';
+import { createSerialQueue } from '../../core/serial-queue';
 import { withTimeout } from '../../core/time-limit';
 import { codeOf, userError } from '../../core/user-error';
 import { type CatalogueEngine, type CatalogueRow, type StoredValue, singleStatements } from './catalogue-engine';
 import { columnNames } from './catalogue-migrations';
-import { isRefused, type PostgresEngine } from './catalogue-postgres';
+import { isStatementRejected, type PostgresEngine } from './catalogue-postgres';
 import { CATALOGUE_KEYS, CATALOGUE_TABLES, type CatalogueTable, insertSql, valuesOf } from './catalogue-push';
 import { isDamaged } from './damaged-catalogue';
 
@@ -115,10 +115,10 @@ function update(table: CatalogueTable, row: CatalogueRow, known: string[], parts
 async function bringUp(database: PostgresEngine, statements: Statement[], oneByOne = () => statements) {
   if (statements.length === 0) return;
   await database.transaction(statements).catch(async (error) => {
-    if (!isRefused(error)) throw error;
+    if (!isStatementRejected(error)) throw error;
     for (const [sql, values] of oneByOne()) {
       await database.run(sql, values).catch((reason) => {
-        if (!isRefused(reason)) throw reason;
+        if (!isStatementRejected(reason)) throw reason;
         console.warn('tavlo: the shared database does not take a row', reason);
       });
     }
@@ -281,14 +281,14 @@ export async function followDatabase(
   await database.exec(MARKS_THERE);
   await shareChanges(file, database, name, address);
 
-  const inTurn = oneAfterAnother();
+  const inTurn = createSerialQueue();
   let hasEnded = false;
   const quietly = (work: () => Promise<unknown>) =>
     work().catch((error) => {
       if (!hasEnded) console.warn('tavlo: the own file of the catalogue lags behind', error);
     });
 
-  const marking = oneAfterAnother();
+  const marking = createSerialQueue();
   /**
    * Tells the database how many changes it has received. This comes after the rows: if the number is too low, some rows
    * are only sent again, but if it were too high, some would be skipped.
@@ -394,7 +394,7 @@ export async function followDatabase(
   const repeat = (statements: Statement[]) =>
     void quietly(() => inTurn(() => file.transaction([...statements, isTold(name)])).then(mark));
 
-  const catchingUp = oneAfterAnother();
+  const catchingUp = createSerialQueue();
   async function caughtUp() {
     try {
       await catchingUp(catchUp);

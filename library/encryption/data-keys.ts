@@ -1,6 +1,6 @@
 import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto';
 import { IV_SIZE, TAG_SIZE } from './encrypted-container';
-import { EncryptionError, reasonOf } from './encryption-error';
+import { EncryptionError, errorMessageOf } from './encryption-error';
 
 export const KEY_SIZE = 32;
 
@@ -23,7 +23,7 @@ export function unwrapDek({ iv, wrapped, tag }: WrappedDek, masterKey: Buffer): 
     const decipher = createDecipheriv('aes-256-gcm', masterKey, iv).setAuthTag(tag);
     return Buffer.concat([decipher.update(wrapped), decipher.final()]);
   } catch (error) {
-    throw new EncryptionError('DEK_UNWRAP_FAILED', `Failed to unwrap DEK: ${reasonOf(error)}`, error);
+    throw new EncryptionError('DEK_UNWRAP_FAILED', `Failed to unwrap DEK: ${errorMessageOf(error)}`, error);
   }
 }
 

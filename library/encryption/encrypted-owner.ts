@@ -1,12 +1,12 @@
 import { join } from 'node:path';
-import { isIdOf } from '../../account/account-home';
+import { matchesAccountId } from '../../account/account-home';
 import { SKIP_LIBRARY_SPLIT } from '../../account/library-split';
 import { namesIn, statOf } from '../folders';
 import { hasMagic, parseHeader, readHeaderBytes } from './encrypted-container';
 import { EncryptionError, notSignedIn } from './encryption-error';
 
 /** Whether an entry of a library folder belongs to the account that owns the folder. */
-export function ofThisLibrary(name: string): boolean {
+export function isOwnLibraryEntry(name: string): boolean {
   return !name.startsWith('.') && !SKIP_LIBRARY_SPLIT.includes(name);
 }
 
@@ -34,7 +34,7 @@ export function findEncryptedOwnerId(
   const deepest = maxDepth > 0 ? maxDepth : 4;
   const folders = [{ path: libraryRoot, depth: 0 }];
   for (const { path: folder, depth } of folders) {
-    for (const name of namesIn(folder).filter(ofThisLibrary)) {
+    for (const name of namesIn(folder).filter(isOwnLibraryEntry)) {
       const path = join(folder, name);
       const found = statOf(path);
       if (!found) continue;
@@ -57,7 +57,7 @@ export type Access = { allowed: true; role: 'owner'; ownerId: string };
 export function checkAccess(header: Buffer, userId: string | null | undefined): Access {
   if (!userId) throw notSignedIn();
   const { ownerId } = parseHeader(header);
-  if (isIdOf(ownerId, userId)) return { allowed: true, role: 'owner', ownerId: userId };
+  if (matchesAccountId(ownerId, userId)) return { allowed: true, role: 'owner', ownerId: userId };
   const mismatch = new EncryptionError(
     'ACCOUNT_MISMATCH',
     `Access denied: this item belongs to account "${ownerId}" but you are signed in as "${userId}". ` +

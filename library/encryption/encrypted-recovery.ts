@@ -3,7 +3,7 @@ import { promisify } from 'node:util';
 import { userError } from '../../core/user-error';
 import { KEY_SIZE } from './data-keys';
 import { IV_SIZE, TAG_SIZE } from './encrypted-container';
-import { reasonOf } from './encryption-error';
+import { errorMessageOf } from './encryption-error';
 
 /**
  * The account service keeps the master key, in case this computer loses it. The key is encrypted with a random key, and
@@ -96,7 +96,7 @@ export async function unwrapMEKFromRecovery(
     const recoveryKey = unwrap(serverMaterial.wrappedRWK, await deriveKEK(accountId, challengeSecret));
     return unwrap(serverMaterial.recoveryWrappedMEK, recoveryKey);
   } catch (error) {
-    throw userError('RECOVERY_UNREADABLE', `Failed to unwrap MEK: ${reasonOf(error)}`, error);
+    throw userError('RECOVERY_UNREADABLE', `Failed to unwrap MEK: ${errorMessageOf(error)}`, error);
   }
 }
 
@@ -106,7 +106,7 @@ export async function setupRecovery(request: AccountRequest, escrow: ServerMater
   try {
     return { ...(await request('/encryption/recovery/setup', { method: 'POST', body: escrow })), ok: true as const };
   } catch (error) {
-    throw userError('RECOVERY_SETUP_FAILED', `Failed to setup recovery: ${reasonOf(error)}`, error);
+    throw userError('RECOVERY_SETUP_FAILED', `Failed to setup recovery: ${errorMessageOf(error)}`, error);
   }
 }
 
@@ -135,7 +135,7 @@ export async function initiateRecovery(request: AccountRequest, accountId: strin
     const { verificationRequired, verificationMethod, verificationId } = answer;
     return { ok: true, verificationRequired, verificationMethod, verificationId };
   } catch (error) {
-    throw userError('RECOVERY_INITIATE_FAILED', `Failed to initiate recovery: ${reasonOf(error)}`, error);
+    throw userError('RECOVERY_INITIATE_FAILED', `Failed to initiate recovery: ${errorMessageOf(error)}`, error);
   }
 }
 
@@ -151,7 +151,7 @@ async function completeRecoveryVerification(request: AccountRequest, verificatio
     if (statusOf(error) === 403) {
       throw userError('WRONG_CODE', 'Verification failed. Please check your code and try again.', error);
     }
-    throw userError('RECOVERY_VERIFY_FAILED', `Failed to verify recovery: ${reasonOf(error)}`, error);
+    throw userError('RECOVERY_VERIFY_FAILED', `Failed to verify recovery: ${errorMessageOf(error)}`, error);
   }
 }
 

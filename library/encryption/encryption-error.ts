@@ -14,7 +14,7 @@ export class EncryptionError extends Error {
   }
 }
 
-export function reasonOf(error: unknown): string {
+export function errorMessageOf(error: unknown): string {
   return error instanceof Error ? error.message : String(error);
 }
 

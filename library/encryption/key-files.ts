@@ -18,7 +18,7 @@ import type { SecureStorage } from '../../platform';
 import { liesBelow, namesIn, statOf } from '../folders';
 import { KEY_SIZE } from './data-keys';
 import { parseHeader, readHeaderBytes } from './encrypted-container';
-import { EncryptionError, reasonOf } from './encryption-error';
+import { EncryptionError, errorMessageOf } from './encryption-error';
 
 /**
  * Where keys are stored, and which copies change together.
@@ -106,8 +106,8 @@ export function readMasterKey(path: string, secureStorage: SecureStorage): Buffe
     if (key.length !== KEY_SIZE) throw new Error('it is not a key');
     return key;
   } catch (error) {
-    console.warn('Could not decrypt mek.bin; leaving the file in place.', reasonOf(error));
-    throw new EncryptionError('MEK_DECRYPT_FAILED', `Failed to decrypt master key: ${reasonOf(error)}`, error);
+    console.warn('Could not decrypt mek.bin; leaving the file in place.', errorMessageOf(error));
+    throw new EncryptionError('MEK_DECRYPT_FAILED', `Failed to decrypt master key: ${errorMessageOf(error)}`, error);
   }
 }
 
@@ -117,7 +117,7 @@ export function storeMasterKey(path: string, key: Buffer, secureStorage: SecureS
     writeKeyFile(formerPath(path, stored), stored);
     writeKeyFile(path, stored);
   } catch (error) {
-    throw new EncryptionError('MEK_STORE_FAILED', `Failed to store master key: ${reasonOf(error)}`, error);
+    throw new EncryptionError('MEK_STORE_FAILED', `Failed to store master key: ${errorMessageOf(error)}`, error);
   }
 }
 
@@ -182,7 +182,11 @@ export function storeOwnerWrappedDek(
   try {
     writeKeyFile(ownerWrappedDekPath(userDataFolder, itemId), secureStorage.encrypt(text));
   } catch (error) {
-    throw new EncryptionError('OWNER_DEK_STORE_FAILED', `Failed to store owner wrapped DEK: ${reasonOf(error)}`, error);
+    throw new EncryptionError(
+      'OWNER_DEK_STORE_FAILED',
+      `Failed to store owner wrapped DEK: ${errorMessageOf(error)}`,
+      error,
+    );
   }
 }
 
@@ -192,8 +196,12 @@ export function loadOwnerWrappedDek(userDataFolder: string, itemId: string, secu
   try {
     return secureStorage.decrypt(readFileSync(path));
   } catch (error) {
-    console.warn(`Could not decrypt owner DEK ${itemId}; leaving the file in place.`, reasonOf(error));
-    throw new EncryptionError('OWNER_DEK_LOAD_FAILED', `Failed to load owner wrapped DEK: ${reasonOf(error)}`, error);
+    console.warn(`Could not decrypt owner DEK ${itemId}; leaving the file in place.`, errorMessageOf(error));
+    throw new EncryptionError(
+      'OWNER_DEK_LOAD_FAILED',
+      `Failed to load owner wrapped DEK: ${errorMessageOf(error)}`,
+      error,
+    );
   }
 }
 
@@ -238,7 +246,7 @@ export const keyFolders = (libraryFolder: string, userDataFolder: string) => [
  * Moves the keys that an earlier version has hidden into the visible folder. Keys that can't be moved, or are in both
  * folders, are read where they are.
  */
-export function showLibraryKeys(libraryFolder: string): void {
+export function unhideLibraryKeys(libraryFolder: string): void {
   const [shown = '', hidden = ''] = travellingKeys(libraryFolder);
   if (!existsSync(hidden)) return;
   try {
@@ -277,7 +285,7 @@ export function readLibraryKeys(libraryFolder: string, name: string): string[] {
 /**
  * Copies a key into the library. Only logs failures, because the file still opens on this computer without the copy.
  */
-export function keepLibraryKey(libraryFolder: string, name: string, wrappedKey: string): boolean {
+export function copyKeyToLibrary(libraryFolder: string, name: string, wrappedKey: string): boolean {
   const [folder] = travellingKeys(libraryFolder);
   if (!folder) return false;
   try {
@@ -327,7 +335,7 @@ function libraryFolderOf(libraryRoot: string, path: string): string {
 /**
  * Returns the library that contains a file, given any library of this computer. If none of them does, returns that one.
  */
-export function libraryAround(path: string, seenFrom: string): string {
+export function findContainingLibrary(path: string, seenFrom: string): string {
   const around = dirname(seenFrom);
   const root = basename(around) === 'accounts' ? dirname(around) : seenFrom;
   return liesBelow(root, path) ? libraryFolderOf(root, path) : seenFrom;

@@ -1,14 +1,14 @@
 import { randomBytes } from 'node:crypto';
 import type { Account } from '../../account/account';
 import type { RecoveryNeed } from '../../account/account-status';
-import { accountChanged } from '../../account/library-context';
-import { oneAfterAnother } from '../../core/one-after-another';
+import { accountChangedError } from '../../account/library-context';
+import { createSerialQueue } from '../../core/serial-queue';
 import { withTimeout } from '../../core/time-limit';
 import { userError } from '../../core/user-error';
 import { KEY_SIZE } from './data-keys';
 import type { EncryptedFiles } from './encrypted-files';
 import * as recovery from './encrypted-recovery';
-import { reasonOf } from './encryption-error';
+import { errorMessageOf } from './encryption-error';
 import type { ClosedRecordings } from './key-ring';
 
 type Outside = {
@@ -44,7 +44,7 @@ const RETRY_AFTER_MS = 10 * 60_000;
  */
 export function createKeyRecovery({ storage, account, isEnabled, relinkLibraryKeys, onRecovered }: Outside) {
   const record = storage.recoveryRecord;
-  const inTurn = oneAfterAnother();
+  const inTurn = createSerialQueue();
   /** The account whose master key the service has, or is about to get. */
   let recoverySetupStarted = '';
   let retry: NodeJS.Timeout | undefined;
@@ -58,7 +58,7 @@ export function createKeyRecovery({ storage, account, isEnabled, relinkLibraryKe
   function requestsFor(accountId: string): recovery.AccountRequest {
     const sameAccount = () => {
       if (account.signedInUserId() === accountId) return;
-      throw accountChanged();
+      throw accountChangedError();
     };
     return async (path, options) => {
       sameAccount();
@@ -124,7 +124,7 @@ export function createKeyRecovery({ storage, account, isEnabled, relinkLibraryKe
       if (recoverySetupStarted === accountId) recoverySetupStarted = '';
       clearTimeout(retry);
       retry = setTimeout(ensureEncryptionRecovery, RETRY_AFTER_MS).unref();
-      console.warn('encryption recovery setup', reasonOf(error));
+      console.warn('encryption recovery setup', errorMessageOf(error));
     }
   }
 

@@ -1,21 +1,21 @@
 import { existsSync, readFileSync, renameSync, rmSync } from 'node:fs';
 import { readdir } from 'node:fs/promises';
 import { join, relative, sep } from 'node:path';
-import { isIdOf } from '../../account/account-home';
+import { matchesAccountId } from '../../account/account-home';
 import { readAhead } from '../../core/read-ahead';
 import type { SecureStorage } from '../../platform';
 import { deserializeWrappedDek, generateDek, KEY_SIZE, serializeWrappedDek, unwrapDek, wrapDek } from './data-keys';
 import { hasMagic, parseHeader, readHeaderBytes, readPlaintextBuffer } from './encrypted-container';
-import { ofThisLibrary } from './encrypted-owner';
+import { isOwnLibraryEntry } from './encrypted-owner';
 import { notInitialized } from './encryption-error';
 import {
+  copyKeyToLibrary,
   dropDek,
   dropLibraryKey,
+  findContainingLibrary,
   fingerprintOf,
   formerDekPath,
   itemIdFromPath,
-  keepLibraryKey,
-  libraryAround,
   libraryKeyName,
   libraryKeyNames,
   libraryKeysVersion,
@@ -26,8 +26,8 @@ import {
   ownerWrappedDekPath,
   readLibraryKeys,
   requireSecureStorage,
-  showLibraryKeys,
   storeOwnerWrappedDek,
+  unhideLibraryKeys,
   writeKeyFile,
 } from './key-files';
 import { createLinkedLibraries } from './linked-libraries';
@@ -131,7 +131,7 @@ export function createKeyRing({ secureStorage, userDataFolder, libraryFolder }: 
   function dekOf(path: string, accountId: string): Buffer {
     const itemId = itemIdFromPath(path);
     settleInterruptedWrite(path, itemId);
-    const dek = dekByContent(libraryKeyName(path), libraryAround(path, libraryFolder()), accountId);
+    const dek = dekByContent(libraryKeyName(path), findContainingLibrary(path, libraryFolder()), accountId);
     return dek ?? openForContent(path, load(itemId), accountId);
   }
 
@@ -142,7 +142,7 @@ export function createKeyRing({ secureStorage, userDataFolder, libraryFolder }: 
   function getOrCreateDek(path: string, ownerId: string): WritingKey {
     if (!masterKeys.isOpen()) throw notInitialized();
     const itemId = itemIdFromPath(path);
-    const writing = { ownerId, itemId, libraryFolder: libraryAround(path, libraryFolder()) };
+    const writing = { ownerId, itemId, libraryFolder: findContainingLibrary(path, libraryFolder()) };
     const dek = orNull(() => dekOf(path, ownerId));
     if (dek) {
       const masterKey = masterKeys.keyOf(ownerId);
@@ -191,7 +191,7 @@ export function createKeyRing({ secureStorage, userDataFolder, libraryFolder }: 
     const formerCopy = libraryKeyName(path);
     // Encrypt the key only now: while a large file was being encrypted, its account may have got another master key.
     const wrapped = wrapUnder(masterKeys.keyOf(ownerId), dek);
-    keepLibraryKey(key.libraryFolder, copy, wrapped);
+    copyKeyToLibrary(key.libraryFolder, copy, wrapped);
     keepHere(copy, wrapped);
     try {
       put();
@@ -224,7 +224,7 @@ export function createKeyRing({ secureStorage, userDataFolder, libraryFolder }: 
    */
   async function relinkLibraryKeys(folders: string[], accountId = ''): Promise<ClosedRecordings | null> {
     const library = libraryFolder();
-    showLibraryKeys(library);
+    unhideLibraryKeys(library);
     exchangeMasterKeys(library, accountId);
     const keys = [...new Set([...masterKeys.allFor(accountId)].map(fingerprintOf))].join(' ');
     if (linked.isLinked(library, keys, libraryKeyNames(library).length)) return null;
@@ -252,7 +252,7 @@ export function createKeyRing({ secureStorage, userDataFolder, libraryFolder }: 
     for (const former of masterKeys.formerOf(accountId)) {
       const name = libraryMasterKeyName(former);
       if (!readLibraryKeys(library, name).some((copy) => holds(copy, former, present))) {
-        keepLibraryKey(library, name, wrapUnder(present, former));
+        copyKeyToLibrary(library, name, wrapUnder(present, former));
       }
     }
   }
@@ -272,7 +272,7 @@ export function createKeyRing({ secureStorage, userDataFolder, libraryFolder }: 
     const byPath = () => (ofPath ? orNull(() => openForContent(path, ofPath, ownerId)) : null);
     const dek = openOrNull(copy, ownerId) ?? openOrNull(here, ownerId) ?? byPath();
     if (!dek) {
-      if (!isIdOf(ownerId, accountId)) return null;
+      if (!matchesAccountId(ownerId, accountId)) return null;
       return copies.length > 0 ? 'underOtherKey' : 'keyless';
     }
     const present = masterKeys.present(ownerId);
@@ -282,7 +282,7 @@ export function createKeyRing({ secureStorage, userDataFolder, libraryFolder }: 
     }
     if (!holds(ofPath, dek, present)) store(itemId, wrapUnder(present, dek));
     if (!holds(here, dek, present)) keepHere(name, wrapUnder(present, dek));
-    if (!copies.some((one) => holds(one, dek, present))) keepLibraryKey(library, name, wrapUnder(present, dek));
+    if (!copies.some((one) => holds(one, dek, present))) copyKeyToLibrary(library, name, wrapUnder(present, dek));
     return null;
   }
 
@@ -347,7 +347,7 @@ async function* filesBelow(folder: string): AsyncGenerator<string> {
   const entries = await readdir(folder, { withFileTypes: true }).catch(() => []);
   for (const entry of entries) {
     // A file that is still being encrypted gets its key together with its final name.
-    if (!ofThisLibrary(entry.name) || entry.name.endsWith('.tmp')) continue;
+    if (!isOwnLibraryEntry(entry.name) || entry.name.endsWith('.tmp')) continue;
     const path = join(folder, entry.name);
     if (entry.isDirectory()) yield* filesBelow(path);
     else if (entry.isFile()) {

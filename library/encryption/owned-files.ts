@@ -6,7 +6,7 @@ import { meetingPictures } from '../ai-folder';
 import { MEETING_MEDIA } from '../meeting-files';
 import { isEncryptedFile } from './encrypted-container';
 import type { EncryptedStorage } from './encrypted-storage';
-import { reasonOf } from './encryption-error';
+import { errorMessageOf } from './encryption-error';
 import { createPlainForNow } from './plain-for-now';
 
 /** What the user sees if an encrypted file can be neither read nor replaced. */
@@ -57,7 +57,7 @@ export function createOwnedFiles({ encryptedStorage, libraryUserId, accountHome,
     try {
       await encryptedStorage.encryptFile(path, userId);
     } catch (error) {
-      console.warn('at-rest encryption skipped', reasonOf(error));
+      console.warn('at-rest encryption skipped', errorMessageOf(error));
       // For example, a full disk has no room for the encrypted file beside the plain one.
       plainForNow.add(path, place);
     }

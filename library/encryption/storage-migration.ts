@@ -2,18 +2,18 @@ import { readFileSync } from 'node:fs';
 import { mkdir, readdir, stat } from 'node:fs/promises';
 import { join, relative, sep } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
-import { stillBound } from '../../account/library-context';
-import { inSlices } from '../../core/in-slices';
+import { isAccountUnchanged } from '../../account/library-context';
+import { forEachInSlices } from '../../core/for-each-in-slices';
 import { writeStateFile } from '../../core/state-file';
 import { AI_CAPTURE_MEDIA, aiFolderScreenshots, meetingPictures } from '../ai-folder';
 import { liesBelow, meetingsFolder } from '../folders';
 import { MEETING_MEDIA, MEETING_TEXTS } from '../meeting-files';
 import { isAiFolderMime, type RecordingView } from '../recording-view';
 import { isLocalFileId } from '../scanned-names';
-import { requireReach } from '../storage';
+import { requireConnectedDrive } from '../storage';
 import type { EncryptedFiles } from './encrypted-files';
-import { ofThisLibrary } from './encrypted-owner';
-import { reasonOf } from './encryption-error';
+import { isOwnLibraryEntry } from './encrypted-owner';
+import { errorMessageOf } from './encryption-error';
 
 export const STATE_FILE = 'encryption-migration-state.json';
 const BATCH_SIZE = 5;
@@ -151,7 +151,7 @@ export function createStorageMigration(outside: Outside) {
     if (storage.isEncrypted(path)) return skip('already_encrypted');
     try {
       if (!(await isFile(path))) {
-        requireReach({ localBucket }, path);
+        requireConnectedDrive({ localBucket }, path);
         return skip('file_not_found');
       }
       const result = await storage.encryptFile(path, state.account_id ?? '', { skipIfDisabled: true });
@@ -160,7 +160,7 @@ export function createStorageMigration(outside: Outside) {
       state.processed.push({ encrypted_at: new Date().toISOString(), size: result.size });
       return 'encrypted';
     } catch (error) {
-      state.failed.push({ path, error: reasonOf(error), attempted_at: new Date().toISOString() });
+      state.failed.push({ path, error: errorMessageOf(error), attempted_at: new Date().toISOString() });
       return 'failed';
     }
   }
@@ -181,7 +181,7 @@ export function createStorageMigration(outside: Outside) {
     const files = new Set<string>();
     for await (const path of findFilesToEncrypt(recordings, folder, olderMeetingFolders())) files.add(path);
     const plain: string[] = [];
-    await inSlices(files, (path) => {
+    await forEachInSlices(files, (path) => {
       if (!storage.isEncrypted(path)) plain.push(path);
     });
     const encrypted = files.size - plain.length;
@@ -204,7 +204,7 @@ export function createStorageMigration(outside: Outside) {
         await save(state);
         if (!noDelay) await wait(BATCH_DELAY_MS);
       }
-      if (!stillBound(libraryContext, context)) {
+      if (!isAccountUnchanged(libraryContext, context)) {
         await save(state);
         return { completed: false, error: 'Another account is signed in' };
       }
@@ -257,7 +257,7 @@ export async function* findFilesToEncrypt(
 ): AsyncGenerator<string> {
   if (!libraryFolder) return;
   const isOurs = (path: string) =>
-    liesBelow(libraryFolder, path) && ofThisLibrary(relative(libraryFolder, path).split(sep)[0] ?? '');
+    liesBelow(libraryFolder, path) && isOwnLibraryEntry(relative(libraryFolder, path).split(sep)[0] ?? '');
 
   for (const recording of recordings) {
     if (isLocalFileId(recording.id)) continue;

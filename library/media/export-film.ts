@@ -14,7 +14,7 @@ import {
   spawnFfmpegAsync,
   wholeFile,
 } from './ffmpeg';
-import { hasMade, probeDurationMs } from './media-duration';
+import { probeDurationMs, verifyFfmpegOutput } from './media-duration';
 
 /** The film's size as players show it, and the frame rate and bit rate of its export. */
 export type ExportFrame = { width: number; height: number; fps: number; videoBitsPerSecond: number };
@@ -103,7 +103,7 @@ async function encode(program: string, film: string, beside: string[], order: Fi
   }
   signal.throwIfAborted();
   if (hasNoRoom(result)) throw userError('DISK_FULL', 'There is not enough free disk space to export this recording.');
-  const isWhole = await hasMade(destination, result, lengthMs);
+  const isWhole = await verifyFfmpegOutput(destination, result, lengthMs);
   if (!isWhole || !(await factsOf(program, destination)).video) throw notExported(diagnosticText(result));
 }
 

@@ -51,7 +51,7 @@ const CLOCK_TOLERANCE_MS = 1_000;
  * Chooses between the length by the recorder's clock and the measured one. The clock is exact to the millisecond, but
  * goes on while the computer sleeps or the disk is full. Then the measured one is right.
  */
-export const toldLengthMs = (told: number | null, measured: number): number =>
+export const chooseDurationMs = (told: number | null, measured: number): number =>
   told && (measured === 0 || Math.abs(told - measured) < CLOCK_TOLERANCE_MS) ? told : measured;
 
 /** How much may be missing at the end of a copy: the last picture of a track can be shown for some time. */
@@ -61,7 +61,7 @@ const MISSING_AT_MOST_MS = 1_500;
  * Whether FFmpeg has made a complete file from a recording of the given length. If the disk gets full in its last step,
  * it exits successfully, and only the length shows that something is missing. Deletes an incomplete file.
  */
-export async function hasMade(file: string, { status }: FfmpegRun, sourceMs = 0): Promise<boolean> {
+export async function verifyFfmpegOutput(file: string, { status }: FfmpegRun, sourceMs = 0): Promise<boolean> {
   const lengthMs = status === 0 ? await probeDurationMs(file) : 0;
   if (lengthMs > 0 && lengthMs > sourceMs - MISSING_AT_MOST_MS) return true;
   rmSync(file, { force: true });

@@ -3,7 +3,7 @@ import { extname, resolve } from 'node:path';
 import { writeWorkingFile } from '../../core/working-folder';
 import { isEncryptedFile } from '../encryption/encrypted-container';
 import { ensureLocal } from '../folders';
-import { takePlaceOf } from '../storage';
+import { replaceRecordingFile } from '../storage';
 import {
   AAC_SOUND,
   diagnosticText,
@@ -17,10 +17,10 @@ import {
   spawnFfmpegAsync,
   wholeFile,
 } from './ffmpeg';
-import { hasMade, probeDurationMs, probeHeaderDurationMs, readingLimitMs } from './media-duration';
+import { probeDurationMs, probeHeaderDurationMs, readingLimitMs, verifyFfmpegOutput } from './media-duration';
 
 export * from './ffmpeg';
-export { hasMade, probeDurationMs, probeHeaderDurationMs, toldLengthMs } from './media-duration';
+export { chooseDurationMs, probeDurationMs, probeHeaderDurationMs, verifyFfmpegOutput } from './media-duration';
 export * from './thumbnails';
 
 const PROBE_LIMIT_MS = 15_000;
@@ -70,7 +70,7 @@ export async function remuxForSeek(source: string, destination?: string, making:
   const parameters = ['-y', '-fflags', '+genpts', ...wholeFile(from), '-c', 'copy', ...indexFirst, to];
   const sourceMs = making.sourceMs ?? (await probeDurationMs(from));
   const run = await spawnFfmpegAsync(program, parameters, remuxLimitMs(from), making.signal);
-  return (await hasMade(to, run, sourceMs)) ? { ok: true, path: to } : { ok: false, path: source };
+  return (await verifyFfmpegOutput(to, run, sourceMs)) ? { ok: true, path: to } : { ok: false, path: source };
 }
 
 /**
@@ -90,7 +90,7 @@ export async function ensureKnownStreams(film: string, signal?: AbortSignal): Pr
   writeWorkingFile(made, '');
   const parameters = ['-y', ...inputFile(film), '-c:v', 'copy', ...AAC_SOUND, '-movflags', '+faststart', made];
   const run = await spawnFfmpegAsync(program, parameters, remuxLimitMs(film, sourceMs), signal);
-  if (await hasMade(made, run, sourceMs)) renameSync(made, film);
+  if (await verifyFfmpegOutput(made, run, sourceMs)) renameSync(made, film);
 }
 
 /** Encodes to H.264 and AAC. */
@@ -109,7 +109,7 @@ export async function transcodeToMp4(source: string, destination: string, making
   ];
   const sourceMs = making.sourceMs ?? (await probeDurationMs(source));
   const run = await encodeH264(program, parametersWith, making.signal);
-  if (!(await hasMade(working, run, sourceMs))) return { ok: false, path: source };
+  if (!(await verifyFfmpegOutput(working, run, sourceMs))) return { ok: false, path: source };
   renameSync(working, destination);
   return { ok: true, path: destination, method: 'encode' };
 }
@@ -171,7 +171,7 @@ export async function ensureSeekableMedia(file: string, options: { force?: boole
   const remuxed = same.ok ? same : await remuxForSeek(file, `${file}.seek.mp4`, making);
   if (!remuxed.ok) return failed;
   const path = same.ok || file.toLowerCase().endsWith('.mp4') ? file : `${file}.mp4`;
-  if (!(await takePlaceOf(file, remuxed.path, path))) return failed;
+  if (!(await replaceRecordingFile(file, remuxed.path, path))) return failed;
   return same.ok ? { ok: true, path } : { ok: true, path, mime: 'video/mp4' };
 }
 

@@ -6,7 +6,7 @@ import { codeOf } from '../../core/user-error';
 import type { OriginAnswer, Pictures } from '../../platform';
 import { isEncryptedFile } from '../encryption/encrypted-container';
 import { isInside, liesBelow, statOf } from '../folders';
-import { isMediaName, leadsAstray } from '../recording-file';
+import { isMediaName, isUnsafeLink } from '../recording-file';
 import { buildRangeSpec, type MediaRequest, type RangeSpec } from './byte-range';
 import { buildImagePreviewResponse, previewMaxWidth } from './media-preview';
 import { createSoundPeaks } from './sound-peaks';
@@ -124,7 +124,7 @@ export function createMediaServer({ folders, encryption, signedInUserId, askUser
     const { searchParams } = new URL(request.url);
     const path = searchParams.get('path') ?? '';
     const isOurs = !path.includes('\0') && mediaAllowed(path) && !isPrivate(path);
-    const isServed = isOurs && !isPrivate(realpathSync.native(path)) && !leadsAstray(path, roots());
+    const isServed = isOurs && !isPrivate(realpathSync.native(path)) && !isUnsafeLink(path, roots());
     if (!isServed || !statOf(path)?.isFile()) return refuse(403, 'Forbidden');
 
     const width = previewMaxWidth(request.url);

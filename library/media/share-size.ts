@@ -8,7 +8,6 @@ import {
   AAC_SOUND,
   encodeH264,
   ffmpegBin,
-  hasMade,
   inputFile,
   isFilledFile,
   isKnownSound,
@@ -17,6 +16,7 @@ import {
   probeMedia,
   remuxLimitMs,
   spawnFfmpegAsync,
+  verifyFfmpegOutput,
   wholeFile,
 } from './media-tools';
 
@@ -121,7 +121,7 @@ const lengthOf = ({ durationMs }: Plan, { startMs, endMs }: TimeRange) =>
 async function tryRemuxMp4(plan: Plan, range: TimeRange, output: string): Promise<boolean> {
   if (plan.probe.video !== 'h264') return false;
   const streams = ['-c:v', 'copy', '-movflags', '+faststart', ...remuxAudioArgs(plan.probe)];
-  return hasMade(
+  return verifyFfmpegOutput(
     output,
     await spawnFfmpegAsync(
       plan.program,
@@ -141,7 +141,7 @@ async function runWhatsappEncode(plan: Plan, range: TimeRange, output: string): 
     ...['-movflags', '+faststart', ...audio, output],
   ];
   const run = await encodeH264(plan.program, parametersWith, plan.signal);
-  return hasMade(output, run, lengthOf(plan, range));
+  return verifyFfmpegOutput(output, run, lengthOf(plan, range));
 }
 
 async function writeWhatsappPart(plan: Plan, range: TimeRange, destination: string): Promise<void> {

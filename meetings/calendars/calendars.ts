@@ -1,7 +1,7 @@
 import { TOKEN_FILES } from '../../account/account-home';
 import type { AccountTokens, OAuthTokens } from '../../account/account-state';
 import { cancelListen } from '../../account/oauth-loopback';
-import { accessRevoked, askWithAccess, isFresh, type ProviderError } from '../../account/provider-access';
+import { accessRevoked, isFresh, type ProviderError, requestWithAccessToken } from '../../account/provider-access';
 import type { RequestHandlers } from '../../core/operation';
 import type { Settings } from '../../core/settings-values';
 import { told } from '../../core/told-failures';
@@ -142,7 +142,7 @@ export function createCalendars(outside: Outside) {
 
   function withAccess<Result>(provider: ProviderName, ask: (accessToken: string) => Promise<Result>) {
     const held = heldBy(provider);
-    return askWithAccess(held && isFresh(held, now()) ? held : null, () => refresh(provider), ask);
+    return requestWithAccessToken(held && isFresh(held, now()) ? held : null, () => refresh(provider), ask);
   }
 
   async function eventsOf(provider: ProviderName, window: EventWindow): Promise<CalendarEvents> {

@@ -2,10 +2,10 @@ import type { OAuthTokens } from '../../account/account-state';
 import {
   askForTokens,
   askProvider,
+  DEFAULT_BACKOFF_MS,
   type ProviderAnswer,
-  REST_MS,
-  refusedByProvider,
-  renewalOf,
+  providerRefusedError,
+  refreshTokenForm,
   signInForCode,
   type TokenRequest,
 } from '../../account/provider-access';
@@ -114,7 +114,7 @@ export function createGoogleCalendar({ client, ownName, environment, port }: Out
 
     async refresh(held: OAuthTokens) {
       if (!held.refreshToken) throw userError('NEEDS_RECONNECTING', 'Google calendar needs reconnecting.');
-      return tokensFor(renewalOf(held), 'Google token refresh failed.');
+      return tokensFor(refreshTokenForm(held), 'Google token refresh failed.');
     },
 
     async profile(token: string) {
@@ -155,8 +155,8 @@ function accepted<Answer>(response: ProviderAnswer<Answer & Refused>, failed: st
   const { message, errors = [] } = answer.error ?? {};
   if (errors.some(({ reason }) => reason === 'insufficientPermissions')) throw notGranted();
   // Google also answers 403 to too many requests.
-  const restMs = response.restMs || (errors.some(({ domain }) => domain === 'usageLimits') ? REST_MS : 0);
-  throw refusedByProvider({ ...response, restMs }, message || failed);
+  const restMs = response.restMs || (errors.some(({ domain }) => domain === 'usageLimits') ? DEFAULT_BACKOFF_MS : 0);
+  throw providerRefusedError({ ...response, restMs }, message || failed);
 }
 
 const unlessCancelled = (event: GoogleEvent, ownName: string) =>

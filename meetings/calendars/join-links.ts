@@ -1,6 +1,6 @@
 /** Finds the links to video calls in the texts of calendar events. */
 
-import { CALL_DOMAINS, isHostOf, type JoinKind, MEET_CODE, readAddress } from '../outside-services';
+import { CALL_DOMAINS, isHostOf, type JoinKind, MEET_CODE, parseUrl } from '../outside-services';
 import { unwrapLinks } from './wrapped-links';
 
 export type JoinLink = { url: string; kind: JoinKind | '' };
@@ -31,7 +31,7 @@ const OTHER_PAGES =
   /^\/(?:u|rec|clips|download|pdf|meetingoptions)\b|^\/l\/(?:app|channel|chat|entity|file|message|task|team)\/|\/ics$|\/recording|\/globalcallin/i;
 
 function leadsIntoCall(link: string): boolean {
-  const { hostname = '', pathname = '' } = readAddress(link) ?? {};
+  const { hostname = '', pathname = '' } = parseUrl(link) ?? {};
   return !OTHER_HOSTS.test(hostname) && !OTHER_PAGES.test(pathname);
 }
 
@@ -68,7 +68,7 @@ export function isVideoJoin(kind: string, url: string): boolean {
   );
   if (service === 'meet') return !address || isLink;
   if (isLink) return true;
-  const host = readAddress(address)?.hostname ?? '';
+  const host = parseUrl(address)?.hostname ?? '';
   return (['zoom', 'teams', 'webex'] as const).some((known) => isHostOf(host, known));
 }
 

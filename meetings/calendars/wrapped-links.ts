@@ -1,4 +1,4 @@
-import { type CallService, isHostOf, readAddress } from '../outside-services';
+import { type CallService, isHostOf, parseUrl } from '../outside-services';
 
 /**
  * Companies' mail filters, such as Microsoft's Safe Links and Proofpoint's URL Defense, and Google's calendar replace
@@ -22,7 +22,7 @@ export const unwrapLinks = (text: string) =>
   text.replace(LINK, (link) => (link.length > LONGEST ? link : innermost(link)));
 
 function innermost(link: string): string {
-  const address = readAddress(link);
+  const address = parseUrl(link);
   // The link to a call can contain another address, to which the user returns afterwards.
   if (!address || CALLS.some((service) => isHostOf(address.hostname, service))) return link;
   const inner = inDefence(link) ?? [...address.searchParams.values()].map(plainAddress).find(Boolean);

@@ -1,6 +1,6 @@
 /** Recognises calls among open windows and browser tabs, by their titles and addresses. */
 
-import { CALL_DOMAINS, type CallService, isHostOf, MEET_CODE, readAddress } from '../outside-services';
+import { CALL_DOMAINS, type CallService, isHostOf, MEET_CODE, parseUrl } from '../outside-services';
 
 /** An open window or tab, as a listing describes it. */
 export type ListedWindow = {
@@ -160,14 +160,14 @@ export const stripIndicators = (value: string) =>
 const [MEET_HOST] = CALL_DOMAINS.meet;
 
 function isMeetHost(value: string): boolean {
-  const address = readAddress(value);
+  const address = parseUrl(value);
   return address ? isHostOf(address.hostname, 'meet') : value.toLowerCase().includes(MEET_HOST);
 }
 
 /** Whether this is the address of a meeting, and not of another page of Google Meet. */
 export function isLiveMeetUrl(value: string): boolean {
   if (!isMeetHost(value)) return false;
-  const address = readAddress(value);
+  const address = parseUrl(value);
   return address ? new RegExp(`^/${MEET_CODE}(?:/|$)`, 'i').test(address.pathname) : MEET_NAMED.test(value);
 }
 

@@ -5,7 +5,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { createMeetingDetection } from './detect-meetings';
 import { buildSignals } from './meeting-signals';
 import type { PromptAnswers } from './prompt-panel';
-import { createPutAside } from './put-aside';
+import { createSuppressedMeetings } from './suppressed-meetings';
 
 const SECOND = 1_000;
 const settings = { meetingDetect: true, meetingAutoRecord: 'off' as 'off' | 'audio' | 'video' };
@@ -56,7 +56,7 @@ function startDetection() {
       return { close: () => given.dismiss() };
     },
     record,
-    putAside: createPutAside({ accountHome: () => join(home, account), now: Date.now }),
+    suppressedMeetings: createSuppressedMeetings({ accountHome: () => join(home, account), now: Date.now }),
     now: Date.now,
   });
   detection.start();

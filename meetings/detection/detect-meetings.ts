@@ -14,8 +14,8 @@ import {
   trackPresence,
 } from './prompt-rules';
 import { cleanMeetingName } from './prompt-texts';
-import type { PutAside } from './put-aside';
-import { recordedSince } from './recorded-meeting';
+import { trackRecordedMeetings } from './recorded-meeting';
+import type { SuppressedMeetings } from './suppressed-meetings';
 
 const LOOK_EVERY_MS = 15_000;
 /** More often while a question is open, so that it disappears soon after its meeting has ended. */
@@ -42,13 +42,13 @@ type Outside = {
   /** Opens a recorder, and returns whether that worked. */
   record: (signal: MeetingSignal) => Promise<boolean>;
   /** Returns the meetings that the current account has put aside. */
-  putAside: () => PutAside;
+  suppressedMeetings: () => SuppressedMeetings;
   now: () => number;
 };
 
 type Prompt = {
   signal: MeetingSignal;
-  mine: PutAside;
+  mine: SuppressedMeetings;
   /** The meeting whose recording would end for this one. */
   running: RecorderOptions | null;
   isOpen: boolean;
@@ -60,11 +60,13 @@ type Prompt = {
  * other meetings, because they would end up in the same recording.
  */
 export function createMeetingDetection(outside: Outside) {
-  const { settings, recorderIsUp, isUnlocked, findSignals, putAside, now } = outside;
+  const { settings, recorderIsUp, isUnlocked, findSignals, suppressedMeetings, now } = outside;
   let prompt: Prompt | null = null;
   let starting = false;
   /** What the open recorder records. When the recorder closes, the user isn't asked about that meeting for a while. */
-  let recorded: (ReturnType<typeof recordedSince> & { mine: PutAside; running: RecorderOptions | null }) | null = null;
+  let recorded:
+    | (ReturnType<typeof trackRecordedMeetings> & { mine: SuppressedMeetings; running: RecorderOptions | null })
+    | null = null;
   const answeredCalls = createAnsweredCalls(now);
 
   function mayAsk(): boolean {
@@ -80,7 +82,11 @@ export function createMeetingDetection(outside: Outside) {
 
   async function learnRecorded(running: RecorderOptions): Promise<FoundSignals | undefined> {
     const at = now();
-    recorded ??= { ...recordedSince(at, undefined, signalOfRecorder(running).key), mine: putAside(), running };
+    recorded ??= {
+      ...trackRecordedMeetings(at, undefined, signalOfRecorder(running).key),
+      mine: suppressedMeetings(),
+      running,
+    };
     const { mayStillShow, learn, follow } = recorded;
     if (!mayStillShow(at) && !mayAsk()) return;
     const found = await findSignals();
@@ -110,7 +116,7 @@ export function createMeetingDetection(outside: Outside) {
   /**
    * Returns the meeting to ask about next. A call that the user is in comes before an event that may not have begun.
    */
-  function nextToAsk(signals: MeetingSignal[], mine: PutAside): MeetingSignal | undefined {
+  function nextToAsk(signals: MeetingSignal[], mine: SuppressedMeetings): MeetingSignal | undefined {
     const suppressions = mine.all();
     const running = runningMeeting();
     const open = signals
@@ -128,11 +134,11 @@ export function createMeetingDetection(outside: Outside) {
     if (prompt || !mayAsk()) return;
     if (!isUnlocked()) await outside.refreshUnlock();
     if (!isUnlocked()) return;
-    const mine = putAside();
+    const mine = suppressedMeetings();
     const { signals, windowsKnown } = found ?? (await findSignals());
     if (windowsKnown) answeredCalls.look(signals);
     // Looking can take seconds. Meanwhile, a recorder may have opened, or the account may have changed.
-    if (prompt || !mayAsk() || !isUnlocked() || putAside() !== mine) return;
+    if (prompt || !mayAsk() || !isUnlocked() || suppressedMeetings() !== mine) return;
     const next = nextToAsk(signals, mine);
     if (next) askAbout(next, mine);
   }
@@ -145,7 +151,7 @@ export function createMeetingDetection(outside: Outside) {
     return stood;
   }
 
-  function askAbout(asked: MeetingSignal, mine: PutAside) {
+  function askAbout(asked: MeetingSignal, mine: SuppressedMeetings) {
     const running = runningMeeting();
     const question: Prompt = { signal: asked, mine, running, isOpen: true, close: () => {} };
     const answers: PromptAnswers = {
@@ -181,7 +187,7 @@ export function createMeetingDetection(outside: Outside) {
         putRecordedAside();
       }
       if (await outside.record(signal)) {
-        recorded = { ...recordedSince(now(), signal), mine, running: runningMeeting() };
+        recorded = { ...trackRecordedMeetings(now(), signal), mine, running: runningMeeting() };
       }
     } finally {
       starting = false;

@@ -5,7 +5,7 @@ import { searchKey } from '../../core/search-key';
 import { peopleListed } from '../attendee-names';
 import type { CalendarEvent } from '../calendar-event';
 import { isVideoJoin } from '../calendars/join-links';
-import { type CallService, MEET_CODE, readAddress } from '../outside-services';
+import { type CallService, MEET_CODE, parseUrl } from '../outside-services';
 import { isWebPage, type ListedWindow, matchMeetingWindow, type WindowMatch } from './call-windows';
 import { cleanMeetingName } from './prompt-texts';
 
@@ -67,7 +67,7 @@ const LEAD_MS = 2 * 60_000;
 const BARE_DATE = /^\d{4}-\d\d-\d\d$/;
 
 /** Returns a time in milliseconds. A date without a time means midnight where the user is. */
-export const timeOf = (value: string) => Date.parse(BARE_DATE.test(value) ? `${value}T00:00` : value);
+export const parseTimeMs = (value: string) => Date.parse(BARE_DATE.test(value) ? `${value}T00:00` : value);
 
 export function activeCalendarMeetings<Event extends Pick<CalendarEvent, 'start' | 'end'>>(
   events: Event[],
@@ -75,7 +75,7 @@ export function activeCalendarMeetings<Event extends Pick<CalendarEvent, 'start'
   leadMs = LEAD_MS,
 ): Event[] {
   return events.filter(({ start, end }) => {
-    const [from, to] = [timeOf(start), timeOf(end)];
+    const [from, to] = [parseTimeMs(start), parseTimeMs(end)];
     return to > from && now >= from - leadMs && now <= to;
   });
 }
@@ -159,7 +159,7 @@ const nameOf = ({ title }: MeetingSignal) => searchKey(cleanMeetingName(title));
 function withoutTwins(events: MeetingSignal[]): MeetingSignal[] {
   const isTwin = (one: MeetingSignal, other: MeetingSignal) =>
     one.calendarProvider !== other.calendarProvider &&
-    timeOf(one.start) === timeOf(other.start) &&
+    parseTimeMs(one.start) === parseTimeMs(other.start) &&
     searchKey(one.title) === searchKey(other.title);
   const worth = ({ joinUrl, needsCall }: MeetingSignal) => (joinUrl ? 2 : 0) + (needsCall ? 0 : 1);
   const isBetter = (event: MeetingSignal, other: MeetingSignal) => {
@@ -180,7 +180,7 @@ type Bond = {
 };
 
 /** Whether both have the same link or the same name. */
-export const isCalledAlike = (one: MeetingSignal, other: MeetingSignal) =>
+export const hasSameLinkOrName = (one: MeetingSignal, other: MeetingSignal) =>
   isLinkedAlike(one, other) || (nameOf(other) !== '' && nameOf(other) === nameOf(one));
 
 /** Services that name their calls after the event or the caller. */
@@ -202,7 +202,7 @@ function isNamedOtherwise(event: MeetingSignal, call: MeetingSignal): boolean {
 
 /** The reasons why a call can belong to an event, the most certain first. */
 const BONDS: Bond[] = [
-  { belongs: isCalledAlike, earlyMs: 15 * 60_000, isSure: true },
+  { belongs: hasSameLinkOrName, earlyMs: 15 * 60_000, isSure: true },
   {
     // A user who has declined an event is in a different call.
     belongs: (event, call) =>
@@ -278,14 +278,14 @@ export function meetingUnderWay(signals: MeetingSignal[]): MeetingSignal | undef
 
 /** Returns the link without the parts that differ between invitations. */
 function canonicalJoinUrl(value: string): string {
-  const address = readAddress(value);
+  const address = parseUrl(value);
   return (address ? `${address.host}${address.pathname}`.replace(/\/+$/, '') : value.trim()).toLowerCase();
 }
 
 export function suppressionFrom(
   signal: MeetingSignal,
   until: number | null,
-  startsBy: number | null = signal.start ? timeOf(signal.start) : null,
+  startsBy: number | null = signal.start ? parseTimeMs(signal.start) : null,
 ): Suppression {
   const { key, source, title, joinUrl, joinKind, app, calendarProvider, calendarEventId } = signal;
   const texts = [joinUrl, title, signal.windowKey].join(' ');

@@ -1,6 +1,6 @@
 /** Decides when Tavlo may ask about a meeting, and when its question has to disappear. */
 
-import { type MeetingSignal, type Suppression, sameMeeting, suppressionFrom, timeOf } from './meeting-signals';
+import { type MeetingSignal, parseTimeMs, type Suppression, sameMeeting, suppressionFrom } from './meeting-signals';
 
 const SNOOZE_MS = 60 * 60_000;
 /** How long a meeting must be missing before its question disappears. A single listing can lack it by mistake. */
@@ -15,7 +15,7 @@ export const EARLY_MS = 15 * 60_000;
  * short.
  */
 export const lostAfterMs = ({ inBrowser, end }: MeetingSignal, now: number) =>
-  inBrowser && !(end && timeOf(end) < now) ? CALL_OVER_AFTER_MS : LOST_AFTER_MS;
+  inBrowser && !(end && parseTimeMs(end) < now) ? CALL_OVER_AFTER_MS : LOST_AFTER_MS;
 
 /** Whether Tavlo may ask about this meeting, because the user hasn't put it aside. */
 export function shouldPrompt(signal: MeetingSignal, suppressions: readonly Suppression[], now: number): boolean {
@@ -30,7 +30,7 @@ export function shouldPrompt(signal: MeetingSignal, suppressions: readonly Suppr
  */
 export function snoozeUntil({ physical, end }: MeetingSignal, now: number): number | null {
   if (physical) return null;
-  const [until, endsAt] = [now + SNOOZE_MS, timeOf(end)];
+  const [until, endsAt] = [now + SNOOZE_MS, parseTimeMs(end)];
   return Math.abs(endsAt - until) <= EARLY_MS ? endsAt + EARLY_MS : until;
 }
 
@@ -38,10 +38,10 @@ export function snoozeUntil({ physical, end }: MeetingSignal, now: number): numb
  * Returns the latest start of an event that can be the meeting about which the user has answered. The user may have
  * joined its call early. An event that begins later is another meeting.
  */
-export const latestStart = ({ start }: MeetingSignal, now: number) => (start ? timeOf(start) : now + EARLY_MS);
+export const latestStart = ({ start }: MeetingSignal, now: number) => (start ? parseTimeMs(start) : now + EARLY_MS);
 
 /** Returns until when Tavlo doesn't ask about a meeting whose recording has just ended. */
-export const restUntil = ({ end }: MeetingSignal, now: number) => Math.max(now + SNOOZE_MS, timeOf(end) || 0);
+export const restUntil = ({ end }: MeetingSignal, now: number) => Math.max(now + SNOOZE_MS, parseTimeMs(end) || 0);
 
 /**
  * Whether the meeting of a question is still there. A question about a call needs its window; for one about a calendar

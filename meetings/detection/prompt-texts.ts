@@ -1,6 +1,6 @@
 /** The question about a meeting, with its texts for the notification. The panel takes its texts from the interface. */
 
-import { type CallService, isHostOf, readAddress, TITLE_DOMAINS } from '../outside-services';
+import { type CallService, isHostOf, parseUrl, TITLE_DOMAINS } from '../outside-services';
 import { stripIndicators, withoutBrowser } from './call-windows';
 import type { MeetingSignal } from './meeting-signals';
 
@@ -40,7 +40,7 @@ const SERVICES = ['meet', 'zoom', 'teams', 'whatsapp'] as const;
 
 /** Returns the service of the call. The link counts for more than the window. */
 function serviceOf({ joinUrl, app, joinKind }: MeetingSignal) {
-  const host = readAddress(joinUrl)?.hostname ?? '';
+  const host = parseUrl(joinUrl)?.hostname ?? '';
   const named: CallService | '' = app || joinKind;
   return SERVICES.find((service) => isHostOf(host, service)) ?? SERVICES.find((service) => service === named);
 }

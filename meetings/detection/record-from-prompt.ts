@@ -12,7 +12,7 @@ import { cleanMeetingName } from './prompt-texts';
 const NO_NEWS = ['RECORDER_BUSY', 'SIGN_IN_REQUIRED'];
 
 /** Returns what a recorder has to know about a meeting. */
-export function aboutMeeting(signal: MeetingSignal): RecorderOptions {
+export function toRecorderOptions(signal: MeetingSignal): RecorderOptions {
   const { title, calendarProvider, calendarEventId, joinUrl, selfName } = signal;
   const known = {
     calendarEventId,
@@ -49,7 +49,7 @@ export function createRecordFromPrompt({ settings, openRecorder, notifications }
       webcam: false,
       meeting: true,
       meetingVideo: settings().meetingAutoRecord === 'video',
-      ...aboutMeeting(signal),
+      ...toRecorderOptions(signal),
     });
 
   return async function recordFromPrompt(signal: MeetingSignal): Promise<boolean> {

@@ -1,5 +1,5 @@
 import type { RecorderOptions } from '../../capture/recorder/recorder-messages';
-import { isCalledAlike, type MeetingSignal, signalOfRecorder, timeOf } from './meeting-signals';
+import { hasSameLinkOrName, type MeetingSignal, parseTimeMs, signalOfRecorder } from './meeting-signals';
 import { CALL_OVER_AFTER_MS, EARLY_MS, PRESENT, trackPresence } from './prompt-rules';
 
 /**
@@ -14,7 +14,7 @@ type Begun = { signal: MeetingSignal; at: number };
  * Finds out which meetings are being recorded, from the calls and events during the recording. If the user has started
  * it for an event, `itsEvent` is the event's key.
  */
-export function recordedSince(from: number, chosen?: MeetingSignal, itsEvent = chosen?.key) {
+export function trackRecordedMeetings(from: number, chosen?: MeetingSignal, itsEvent = chosen?.key) {
   const begun = new Map<string, Begun>();
   /** The calls that were open first. Later ones are other meetings. */
   let firstCalls: MeetingSignal[] = [];
@@ -27,7 +27,7 @@ export function recordedSince(from: number, chosen?: MeetingSignal, itsEvent = c
 
   function learn(signals: MeetingSignal[], now: number) {
     for (const signal of signals.filter(isOfIt)) {
-      const at = signal.start ? timeOf(signal.start) : (begun.get(signal.key)?.at ?? now);
+      const at = signal.start ? parseTimeMs(signal.start) : (begun.get(signal.key)?.at ?? now);
       // A call that is hidden for a moment still belongs to its event.
       if (signal.windowKey || !begun.has(signal.key)) begun.set(signal.key, { signal, at });
     }
@@ -43,7 +43,7 @@ export function recordedSince(from: number, chosen?: MeetingSignal, itsEvent = c
   const isFirst = (signal: MeetingSignal) =>
     signal.windowKey !== undefined &&
     !(isOver && !signal.inBrowser) &&
-    firstCalls.some((call) => call.windowKey === signal.windowKey || isCalledAlike(call, signal.ownCall ?? signal));
+    firstCalls.some((call) => call.windowKey === signal.windowKey || hasSameLinkOrName(call, signal.ownCall ?? signal));
 
   /** Whether a program has closed its window and opened it again for another event. This can take only a moment. */
   const isNext = ({ key, start, inBrowser }: MeetingSignal) =>
@@ -58,7 +58,7 @@ export function recordedSince(from: number, chosen?: MeetingSignal, itsEvent = c
      */
     follow(signals: MeetingSignal[], now: number) {
       if (firstCalls.length === 0) {
-        const ends = [...begun.values()].map(({ signal }) => timeOf(signal.end)).filter(Boolean);
+        const ends = [...begun.values()].map(({ signal }) => parseTimeMs(signal.end)).filter(Boolean);
         isOver = now - Math.max(from + EARLY_MS, ...ends) > CALL_OVER_AFTER_MS;
         return;
       }
@@ -84,8 +84,8 @@ export function recordedSince(from: number, chosen?: MeetingSignal, itsEvent = c
       const isRecorded = (one: MeetingSignal) =>
         one.key === event.key ||
         one.windowKey === event.windowKey ||
-        (ownCall && isCalledAlike(one, ownCall)) ||
-        (one.calendarProvider !== event.calendarProvider && isCalledAlike(one, event));
+        (ownCall && hasSameLinkOrName(one, ownCall)) ||
+        (one.calendarProvider !== event.calendarProvider && hasSameLinkOrName(one, event));
       return ownCall !== undefined && !recorded.some(isRecorded);
     },
 

@@ -10,7 +10,7 @@ import { createMeetingDetection } from './detect-meetings';
 import { createFindSignals } from './find-signals';
 import type { PromptAnswers } from './prompt-panel';
 import { promptTexts } from './prompt-texts';
-import { createPutAside } from './put-aside';
+import { createSuppressedMeetings } from './suppressed-meetings';
 
 /** Two weeks of one user, in one run of the program: what is planned, what happens, and what Tavlo asks about it. */
 
@@ -500,7 +500,7 @@ beforeAll(async () => {
       captured = { meeting: true, title, joinUrl, calendarProvider, calendarEventId };
       return true;
     },
-    putAside: createPutAside({ accountHome: () => home, now: Date.now }),
+    suppressedMeetings: createSuppressedMeetings({ accountHome: () => home, now: Date.now }),
     now: Date.now,
   }).start();
 

@@ -5,7 +5,7 @@ import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { WebSocket } from 'ws';
 import { type PostedFile, pathOfPosted } from '../../core/posted-file';
-import { workIn, workingFolder } from '../../core/working-folder';
+import { setWorkingFolders, workingFolder } from '../../core/working-folder';
 import type { PlatformWindow } from '../index';
 import { createOriginServer, type OriginServer } from './origin';
 import type { PageFrame } from './page-frames';
@@ -18,7 +18,7 @@ let port: number;
 const received: PageFrame[] = [];
 
 beforeAll(async () => {
-  workIn(folder);
+  setWorkingFolders(folder);
   mkdirSync(join(folder, 'dist'));
   writeFileSync(join(folder, 'dist', 'index.html'), '<title>Tavlo</title>');
   writeFileSync(join(folder, 'secret.txt'), 'private');

@@ -2,7 +2,7 @@ import { randomBytes } from 'node:crypto';
 import { open, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { Account } from '../../account/account';
-import { type LibraryContext, stillBound } from '../../account/library-context';
+import { isAccountUnchanged, type LibraryContext } from '../../account/library-context';
 import { download } from '../../core/download';
 import { userError } from '../../core/user-error';
 import { workingFolder } from '../../core/working-folder';
@@ -24,7 +24,7 @@ type PhoneLibraryItem = {
 } & Record<string, unknown>;
 
 type Outside = {
-  account: Pick<Account, 'adminFetch' | 'statusSoon' | 'signedInUserId'>;
+  account: Pick<Account, 'adminFetch' | 'statusWithoutWaiting' | 'signedInUserId'>;
   libraryContext: () => LibraryContext;
   /** Whether this user's library is in use. During a capture it stays in use, even if another user signs in. */
   isBound: (userId: string) => boolean;
@@ -55,7 +55,7 @@ export function createCloudPull({ account, libraryContext, isBound, imported, ph
     try {
       await (await open(path, 'wx', 0o600)).close();
       await download(getUrl, path, { onProgress: (received, total) => requireRoom(Math.max(0, total - received)) });
-      if (!stillBound(libraryContext, began)) return false;
+      if (!isAccountUnchanged(libraryContext, began)) return false;
       await phone.importPhoneFile(fileMetaFromHeader({ ...item, id }, path), began);
       return true;
     } finally {
@@ -65,8 +65,8 @@ export function createCloudPull({ account, libraryContext, isBound, imported, ph
 
   async function pull() {
     const began = libraryContext();
-    const { signedIn } = await account.statusSoon();
-    const isTheirs = () => isBound(account.signedInUserId()) && stillBound(libraryContext, began);
+    const { signedIn } = await account.statusWithoutWaiting();
+    const isTheirs = () => isBound(account.signedInUserId()) && isAccountUnchanged(libraryContext, began);
     if (!signedIn || !began.accountId || !isTheirs()) return;
     const { items } = await account.adminFetch<{ items?: PhoneLibraryItem[] }>(LIBRARY);
     const offered = (Array.isArray(items) ? items : []).filter(({ recordingId }) => recordingId);

@@ -50,7 +50,7 @@ const openPhone = (userData = folder) =>
     library: { recordings: here.recordings } as Library,
     meetings: here.meetings,
     ownedFiles: encryptLibrary({ folder: userData, library: home }),
-    worksInPrivate: () => inPrivate,
+    isPrivateMode: () => inPrivate,
     showRecording: (view) => shown.push(view),
     onStatus: () => {},
   });

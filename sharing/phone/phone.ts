@@ -36,7 +36,7 @@ type PhoneParts = {
     protectAtRest: (path: string) => Promise<void>;
   };
   /** Whether the user has chosen that nothing is sent to the hosted AI. */
-  worksInPrivate: () => boolean;
+  isPrivateMode: () => boolean;
   showRecording: (view: RecordingView) => void;
   onStatus: (status: PhoneReceiverStatus) => void;
 };

@@ -1,6 +1,6 @@
 import { adminApiBase } from '../../account/account-service';
 import type { OAuthTokens } from '../../account/account-state';
-import { renewalOf } from '../../account/provider-access';
+import { refreshTokenForm } from '../../account/provider-access';
 import type { Settings } from '../../core/settings-values';
 import { type UserError, userError } from '../../core/user-error';
 import type { SlackApi } from './slack-api';
@@ -124,7 +124,10 @@ export function createCodeExchange({ slackApi, settings, environment, redirect }
     throw userError('NO_USER_TOKEN', 'Slack did not issue a user token. Reinstall the app, then sign in again.');
   }
 
-  return { exchangeSlackCode, renewTokens: (held: OAuthTokens) => withSlack('oauth.v2.access', renewalOf(held)) };
+  return {
+    exchangeSlackCode,
+    renewTokens: (held: OAuthTokens) => withSlack('oauth.v2.access', refreshTokenForm(held)),
+  };
 }
 
 export const noCode = () =>

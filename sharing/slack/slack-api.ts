@@ -1,4 +1,4 @@
-import { askPatiently } from '../../core/ask-patiently';
+import { requestWithRetry } from '../../core/request-with-retry';
 import { type UserError, userError } from '../../core/user-error';
 
 type Environment = Record<string, string | undefined>;
@@ -43,7 +43,7 @@ export function createSlackApi({ environment }: { environment: Environment }) {
         ...(get ? {} : { body: form }),
         signal: limited,
       });
-    const answer = await readAnswer(askPatiently(ask, { signal, limitMs })).catch((cause) => {
+    const answer = await readAnswer(requestWithRetry(ask, { signal, limitMs })).catch((cause) => {
       signal?.throwIfAborted();
       throw userError('SLACK_UNREACHABLE', 'Slack did not answer. Check your connection and try again.', cause);
     });

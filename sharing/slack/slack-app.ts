@@ -15,7 +15,7 @@ export type SlackApp = {
 };
 
 /** The program's own app. Some builds have none. */
-export const OWN_APP = { clientId: slackClientId, returnPage: slackReturnPage };
+export const BUILT_IN_SLACK_APP = { clientId: slackClientId, returnPage: slackReturnPage };
 
 const CLIENT_ID = /^\d+\.\d+$/;
 
@@ -24,7 +24,7 @@ type Given = Pick<Settings, 'slackClientId' | 'slackClientSecret'>;
 export function resolveSlackApp(
   { slackClientId, slackClientSecret }: Given,
   environment: Record<string, string | undefined>,
-  own = OWN_APP,
+  own = BUILT_IN_SLACK_APP,
 ): SlackApp {
   const given = (slackClientId || environment.SLACK_CLIENT_ID || '').trim();
   const clientId = CLIENT_ID.test(given) ? given : own.clientId;

@@ -2,7 +2,7 @@ import { mkdirSync, rmSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { TOKEN_FILES } from '../../account/account-home';
 import type { AccountTokens, OAuthTokens } from '../../account/account-state';
-import { type LibraryContext, stillBound } from '../../account/library-context';
+import { isAccountUnchanged, type LibraryContext } from '../../account/library-context';
 import { isFresh } from '../../account/provider-access';
 import type { SecretFiles } from '../../account/secret-file';
 import type { Settings } from '../../core/settings-values';
@@ -12,7 +12,7 @@ import { userError } from '../../core/user-error';
 import { createCodeExchange, isUserToken, type SignInCode, type SlackTokens } from './code-exchange';
 import type { PendingSignIn } from './pending-sign-in';
 import { isRejectedAuthError, type SlackApi } from './slack-api';
-import { type OWN_APP, resolveSlackApp } from './slack-app';
+import { type BUILT_IN_SLACK_APP, resolveSlackApp } from './slack-app';
 import { parseCallbackCode, redirectTo, type SlackSignIn } from './slack-sign-in';
 
 const IDENTITY_FILE = 'slack-identity.json';
@@ -51,7 +51,7 @@ type Outside = {
   /** Restarts the program, unless something is under way. */
   restartIfQuiet: () => void;
   port?: number;
-  ownApp?: typeof OWN_APP;
+  ownApp?: typeof BUILT_IN_SLACK_APP;
 };
 
 export type SlackConnection = ReturnType<typeof createSlackConnection>;
@@ -93,7 +93,7 @@ export function createSlackConnection(outside: Outside) {
     const began = libraryContext();
     const answer = await slackApi<{ user_id?: string; user?: string; team?: string }>('auth.test', { token, signal });
     const found = { userId: answer.user_id ?? '', user: answer.user ?? '', team: answer.team ?? '' };
-    if (stillBound(libraryContext, began) && slackShareToken() === token) {
+    if (isAccountUnchanged(libraryContext, began) && slackShareToken() === token) {
       try {
         mkdirSync(dirname(identityFile()), { recursive: true, mode: 0o700 });
         writeStateFileSync(identityFile(), JSON.stringify(found));
@@ -135,7 +135,7 @@ export function createSlackConnection(outside: Outside) {
     const { userToken, renewal = null } = await renewTokens(held);
     // Another connection or account may be in use by now. The values are compared, because saving the settings loads
     // the same tokens again.
-    const isSame = tokens.slackRenewal?.refreshToken === held.refreshToken && stillBound(libraryContext, began);
+    const isSame = tokens.slackRenewal?.refreshToken === held.refreshToken && isAccountUnchanged(libraryContext, began);
     if (!isUserToken(userToken) || !isSame) return;
     // The old tokens are used up. If the disk is full, the new ones work at least in this run.
     Object.assign(tokens, { slackUserToken: userToken, slackRenewal: renewal });
@@ -159,7 +159,7 @@ export function createSlackConnection(outside: Outside) {
 
   async function finishSignIn(began: LibraryContext, given: SignInCode) {
     const received = await exchangeSlackCode(slackApp(), given);
-    if (!stillBound(libraryContext, began)) throw userError(...told.slackSignInCancelled);
+    if (!isAccountUnchanged(libraryContext, began)) throw userError(...told.slackSignInCancelled);
     storeSlackTokens(received);
     pending.clear();
   }

@@ -6,7 +6,7 @@ import { codeOf, userError } from '../../core/user-error';
 import type { Catalogue } from '../../library/catalogue/catalogue';
 import { createCatalogueWrite } from '../../library/catalogue/catalogue-write';
 import type { Recordings } from '../../library/recordings';
-import { createDirectShare, maybeSent, type OutgoingVideo } from '../direct-share';
+import { createDirectShare, deliveryUnknownError, type OutgoingVideo } from '../direct-share';
 import { safeFilename } from '../file-names';
 import type { DirectShare } from '../share-contact';
 import type { ShareLedger } from '../share-ledger';
@@ -94,7 +94,7 @@ export function createSlackShare(outside: Outside) {
         channel_id: channelId,
       },
     }).catch((error) => {
-      throw codeOf(error) === 'SLACK_UNREACHABLE' ? maybeSent('Slack', error) : error;
+      throw codeOf(error) === 'SLACK_UNREACHABLE' ? deliveryUnknownError('Slack', error) : error;
     });
     return { channelId, fileId: upload.file_id, permalink: '', self };
   }

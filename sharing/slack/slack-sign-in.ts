@@ -40,7 +40,7 @@ type Outside = {
   accountId: () => string;
   openInBrowser: (address: string) => Promise<unknown>;
   /** Called when the user comes back from the browser. */
-  cameBack: () => unknown;
+  onBrowserReturned: () => unknown;
   port?: number;
   waitMs?: number;
 };
@@ -52,7 +52,7 @@ export type SlackSignIn = ReturnType<typeof createSlackSignIn>;
  * approval can come after the program has stopped waiting, or for another copy of the program.
  */
 export function createSlackSignIn(outside: Outside) {
-  const { authorizeUrl, pending, accountId, openInBrowser, cameBack, port = PORT, waitMs = WAIT_MS } = outside;
+  const { authorizeUrl, pending, accountId, openInBrowser, onBrowserReturned, port = PORT, waitMs = WAIT_MS } = outside;
   let server: Promise<Server> | null = null;
   let waiting: Waiting | null = null;
   /** Stops the waiting of a copy that has no server of its own. */
@@ -124,7 +124,7 @@ export function createSlackSignIn(outside: Outside) {
         'Tavlo saved your Slack sign-in. Switch back to Tavlo and click Add to Slack once more to finish.';
       sendPage(response, doneHtml({ title: 'Almost done', message }));
     }
-    if (waiter || record) cameBack();
+    if (waiter || record) onBrowserReturned();
   }
 
   // --- A sign-in ----------------------------------------------------------------------------------------------------

@@ -5,7 +5,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { createSecretFiles } from '../../account/secret-file';
-import { createLostAtEnd } from '../../core/lost-at-end';
+import { createQuitBlockers } from '../../core/quit-blockers';
 import type { Settings } from '../../core/settings-values';
 import { workingFolder } from '../../core/working-folder';
 import { approvingBrowser } from '../../tests/approving-browser';
@@ -61,7 +61,7 @@ const ledger = () => createShareLedger(library);
 async function openSlack({ userData = mkdtempSync(join(folder, 'data-')), port = 0, returnPage = '' } = {}) {
   const tokens = { slackToken: '', slackUserToken: '', slackRenewal: null };
   const accountHome = () => join(userData, 'accounts', accountId);
-  const underWay = createSharesUnderWay(createLostAtEnd());
+  const underWay = createSharesUnderWay(createQuitBlockers());
   const slack = createSlack({
     settings: () => ({ ...library.settings(), slackClientId: '', slackClientSecret: '' }) as Settings,
     tokens,
@@ -73,7 +73,7 @@ async function openSlack({ userData = mkdtempSync(join(folder, 'data-')), port =
     ledger: ledger(),
     underWay,
     openInBrowser: (address) => browser.open(address),
-    cameBack: () => {},
+    onBrowserReturned: () => {},
     publishAppConnections: () => {},
     restartIfQuiet,
     environment: environmentFor(services),

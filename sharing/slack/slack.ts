@@ -10,7 +10,7 @@ import type { ShareLedger } from '../share-ledger';
 import type { SharesUnderWay } from '../shares-under-way';
 import { createPendingSignIn } from './pending-sign-in';
 import { createSlackApi, slackHost } from './slack-api';
-import type { OWN_APP } from './slack-app';
+import type { BUILT_IN_SLACK_APP } from './slack-app';
 import { createSlackConnection } from './slack-connection';
 import { createSlackPeople } from './slack-people';
 import { createSlackShare } from './slack-share';
@@ -27,14 +27,14 @@ export type SlackParts = {
   ledger: Pick<ShareLedger, 'rememberRecordingShare'>;
   underWay: SharesUnderWay;
   openInBrowser: (address: string) => Promise<unknown>;
-  cameBack: () => unknown;
+  onBrowserReturned: () => unknown;
   publishAppConnections: () => void;
   restartIfQuiet: () => void;
   environment?: Record<string, string | undefined>;
   /** The port to which the browser returns. Slack knows the default one. */
   port?: number;
   /** The program's own app, as its maker has registered it with Slack. */
-  ownApp?: typeof OWN_APP;
+  ownApp?: typeof BUILT_IN_SLACK_APP;
 };
 
 /** Connects to the user's Slack account, finds people there, and sends recordings to them. */
@@ -49,7 +49,7 @@ export function createSlack(parts: SlackParts) {
     pending,
     accountId: () => libraryContext().accountId,
     openInBrowser: parts.openInBrowser,
-    cameBack: parts.cameBack,
+    onBrowserReturned: parts.onBrowserReturned,
     port,
   });
   const people = createSlackPeople({ slackApi, slackShareToken: () => connection.slackShareToken() });

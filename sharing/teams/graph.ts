@@ -1,5 +1,5 @@
 import { graphHost } from '../../account/microsoft-tenant';
-import { askPatiently } from '../../core/ask-patiently';
+import { requestWithRetry } from '../../core/request-with-retry';
 import { type UserError, userError } from '../../core/user-error';
 
 const REQUEST_LIMIT_MS = 15_000;
@@ -38,7 +38,7 @@ export function createGraph(environment: Record<string, string | undefined>) {
         signal: limited,
       });
     const { status, text } = await readAnswer(
-      askPatiently(ask, { signal, limitMs: REQUEST_LIMIT_MS, withFile: method === 'POST' }),
+      requestWithRetry(ask, { signal, limitMs: REQUEST_LIMIT_MS, withFile: method === 'POST' }),
     ).catch((cause) => {
       signal?.throwIfAborted();
       throw userError('TEAMS_UNREACHABLE', 'Microsoft did not answer. Check your connection and try again.', cause);

@@ -2,7 +2,7 @@ import { setTimeout as wait } from 'node:timers/promises';
 import { sendToAddress } from '../../account/put-to-address';
 import { codeOf, type UserError, userError } from '../../core/user-error';
 import { escapeHtml } from '../../platform/loopback-pages';
-import { maybeSent, type OutgoingVideo } from '../direct-share';
+import { deliveryUnknownError, type OutgoingVideo } from '../direct-share';
 import type { PlainCopy } from '../recording-copy';
 import { type Graph, readGraphAnswer } from './graph';
 import type { TeamsIdentity } from './teams-connection';
@@ -190,7 +190,7 @@ export function createSendVideo({ graph, addressOf }: Graph) {
       isOut = true;
       await graph(`${chat.path}/messages`, { token, method: 'POST', json: message });
     } catch (error) {
-      if (isOut && NO_ANSWER.includes((error as UserError).status)) throw maybeSent('Teams', error);
+      if (isOut && NO_ANSWER.includes((error as UserError).status)) throw deliveryUnknownError('Teams', error);
       // Without its message, nobody would know what the file is for.
       await graph(item, { token, method: 'DELETE' }).catch(() => {});
       throw error;

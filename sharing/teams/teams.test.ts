@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import type { AccountTokens } from '../../account/account-state';
 import * as loopback from '../../account/oauth-loopback';
-import { createLostAtEnd } from '../../core/lost-at-end';
+import { createQuitBlockers } from '../../core/quit-blockers';
 import type { Settings } from '../../core/settings-values';
 import { workingFolder } from '../../core/working-folder';
 import { approvingBrowser } from '../../tests/approving-browser';
@@ -29,7 +29,7 @@ let outlookClientId: string;
 const tokens: Pick<AccountTokens, 'teamsTokens'> = { teamsTokens: null };
 const saved = vi.fn();
 const opened = vi.fn();
-const underWay = createSharesUnderWay(createLostAtEnd());
+const underWay = createSharesUnderWay(createQuitBlockers());
 let requests: ReturnType<typeof createTeams>['requests'];
 
 beforeAll(async () => {

@@ -1,14 +1,14 @@
 import { readdir, rm, stat } from 'node:fs/promises';
 import { basename, dirname, join, resolve } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
-import { type LibraryContext, requireBound, stillBound } from '../../account/library-context';
+import { isAccountUnchanged, type LibraryContext, requireUnchangedAccount } from '../../account/library-context';
 import { inBackground } from '../../core/in-background';
-import { oneAfterAnother } from '../../core/one-after-another';
 import type { RequestHandlers } from '../../core/operation';
 import type { PlatformName } from '../../core/platform-name';
+import { createSerialQueue } from '../../core/serial-queue';
 import type { Settings } from '../../core/settings-values';
 import { userError } from '../../core/user-error';
-import { lendingFolder, removeLent } from '../../core/working-folder';
+import { exchangeFolder, removeExchangeFiles } from '../../core/working-folder';
 import type { RowToShare } from '../../library/current-export';
 import { ensureMp4PartsForWhatsapp } from '../../library/media/share-size';
 import type { Recordings } from '../../library/recordings';
@@ -55,7 +55,7 @@ type WhatsAppParts = {
  */
 export function createWhatsApp(parts: WhatsAppParts) {
   const { platform, app, copyFiles, settings, libraryContext, recordings, ledger, underWay } = parts;
-  const inTurn = oneAfterAnother();
+  const inTurn = createSerialQueue();
   /** The files of the last share, which the user can paste one after another. */
   let handedOver: string[] = [];
 
@@ -93,7 +93,7 @@ export function createWhatsApp(parts: WhatsAppParts) {
     signal: AbortSignal,
   ) {
     const names = [safeFileId(row.id), `whatsapp-${as}`] as const;
-    const folder = lendingFolder(...names);
+    const folder = exchangeFolder(...names);
     const baseName = baseNameFor(row);
     try {
       const source = await copySource(place, row, as, join(folder, baseName), signal);
@@ -109,12 +109,12 @@ export function createWhatsApp(parts: WhatsAppParts) {
       await removeOutdated(join(folder, `${baseName}.manifest.json`), source);
       const options = { cacheKey, split: as === 'video', signal };
       const made = await ensureMp4PartsForWhatsapp(source.path, folder, baseName, options);
-      requireBound(libraryContext, began);
+      requireUnchangedAccount(libraryContext, began);
       signal.throwIfAborted();
       if (!made.paths.some((path) => resolve(path) === resolve(source.path))) await rm(source.path, { force: true });
       return { ...made, paths: await Promise.all(made.paths.map(asSoundAlone)) };
     } catch (error) {
-      removeLent(...names);
+      removeExchangeFiles(...names);
       signal.throwIfAborted();
       throw error;
     }
@@ -145,7 +145,7 @@ export function createWhatsApp(parts: WhatsAppParts) {
     handedOver = paths;
     await copyPart(1);
 
-    if (stillBound(libraryContext, began)) {
+    if (isAccountUnchanged(libraryContext, began)) {
       const entry = { channel: 'whatsapp' as const, name: `WhatsApp ${as}`, sharedAt: new Date().toISOString() };
       await ledger.rememberRecordingShare(began, recordingId, entry).catch(() => {});
     }

@@ -59,7 +59,7 @@ export function findFileIn(folders: string[], name: string): string {
 }
 
 /** Returns the path of the first of the names in the first folder that has any of them, or an empty string. */
-export function findExactly(folders: string[], names: string[]): string {
+export function findFirstExisting(folders: string[], names: string[]): string {
   return folders.flatMap((folder) => names.map((name) => join(folder, name))).find(existsSync) ?? '';
 }
 

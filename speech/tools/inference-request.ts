@@ -5,7 +5,7 @@ import { request } from 'node:http';
 import { Readable } from 'node:stream';
 import { text as textOf } from 'node:stream/consumers';
 import { pipeline } from 'node:stream/promises';
-import { toOwnProgram } from '../../platform/own-connection';
+import { sameUserRequestOptions } from '../../platform/own-connection';
 import { pcmDurationMs } from '../pcm';
 import type { TranscriptSegment } from '../transcript-segment';
 
@@ -90,7 +90,7 @@ function post(
   { port, path, silenceLimitMs, signal }: Omit<InferenceRequest, 'audio' | 'live'>,
 ) {
   return new Promise<{ status: number; content: string }>((resolve, reject) => {
-    const target = { ...toOwnProgram(port), path, method: 'POST', headers };
+    const target = { ...sameUserRequestOptions(port), path, method: 'POST', headers };
     const sending = request({ ...target, timeout: silenceLimitMs, signal }, (response) => {
       textOf(response).then((content) => resolve({ status: response.statusCode ?? 0, content }), reject);
     });

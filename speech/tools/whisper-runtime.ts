@@ -6,9 +6,9 @@ import { createServer } from 'node:net';
 import { dirname } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { createPool } from '../../core/job-pool';
-import { oneAfterAnother } from '../../core/one-after-another';
 import { type ProgramResult, runProgram, type StartedProgram, startProgram } from '../../core/run-program';
-import { toOwnProgram } from '../../platform/own-connection';
+import { createSerialQueue } from '../../core/serial-queue';
+import { sameUserRequestOptions } from '../../platform/own-connection';
 import { BYTES_PER_SAMPLE, pcmToWav, SAMPLE_RATE } from '../pcm';
 import type { TranscriptSegment } from '../transcript-segment';
 import { type HowLive, postInference } from './inference-request';
@@ -57,7 +57,7 @@ export type WhisperRuntime = ReturnType<typeof createWhisperRuntime>;
  * sentence. All work with the model waits for its turn here, also that of the command-line transcriber.
  */
 export function createWhisperRuntime({ whisper, readyLimitMs = 90_000, idleMs = 20_000 }: Outside) {
-  const inTurn = oneAfterAnother();
+  const inTurn = createSerialQueue();
   const liveSlots = createPool(2);
   let server: Server | null = null;
   let starting: Promise<boolean> | null = null;
@@ -339,7 +339,7 @@ export function createWhisperRuntime({ whisper, readyLimitMs = 90_000, idleMs = 
 function isReady({ port, path }: Server): Promise<boolean> {
   return new Promise((resolve) => {
     const signal = AbortSignal.timeout(READY_ANSWER_MS);
-    const asking = request({ ...toOwnProgram(port), path: `${path}/`, signal }, (answer) => {
+    const asking = request({ ...sameUserRequestOptions(port), path: `${path}/`, signal }, (answer) => {
       answer.resume();
       resolve(answer.statusCode === 200);
     });

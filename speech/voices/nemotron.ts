@@ -2,7 +2,7 @@ import { readFileSync } from 'node:fs';
 import { readFile, rm, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { downloadModel } from '../tools/download-model';
-import { findExactly, findFileIn, searchPath } from '../tools/find-tool';
+import { findFileIn, findFirstExisting, searchPath } from '../tools/find-tool';
 import { runTool } from '../tools/run-tool';
 import { libraryEnvironment, placeLibraries, sharedLibrariesIn } from '../tools/tool-files';
 import { fetchArchive, placeSpeakerTool } from './install-speaker-tool';
@@ -30,7 +30,7 @@ export function createNemotron(outside: EngineOutside): SpeakerEngine {
     cli:
       (installedTag(stamp) === NEMO_TAG && findFileIn([bin], tool)) ||
       findFileIn([join(resourcesPath, 'diarize-nemotron', 'bin'), ...vendorFolders], tool) ||
-      findExactly(searchPath(environment.PATH), [tool]),
+      findFirstExisting(searchPath(environment.PATH), [tool]),
     model: findFileIn([models, ...vendorFolders], NEMO_MODEL_FILE),
     segmentation: '',
     embedding: '',
@@ -80,7 +80,7 @@ export function createNemotron(outside: EngineOutside): SpeakerEngine {
 
       reportModel(48);
       const model = join(models, NEMO_MODEL_FILE);
-      if (findExactly([models], [NEMO_MODEL_FILE])) return;
+      if (findFirstExisting([models], [NEMO_MODEL_FILE])) return;
       const onPercent = (percent: number) => reportModel(48 + percent * 0.5);
       await downloadModel(`${sources.nemotronModels}/${NEMO_MODEL_FILE}`, model, { mark: 'GGUF' }, { onPercent });
     },

@@ -3,7 +3,7 @@ import { dirname, join } from 'node:path';
 import * as litePipeline from '../../core/lite-pipeline';
 import { userError } from '../../core/user-error';
 import { downloadModel } from '../tools/download-model';
-import { findExactly, findFileIn, searchPath } from '../tools/find-tool';
+import { findFileIn, findFirstExisting, searchPath } from '../tools/find-tool';
 import { runTool } from '../tools/run-tool';
 import { libraryEnvironment } from '../tools/tool-files';
 import type { SpeakerTurn } from '../transcript-segment';
@@ -45,10 +45,10 @@ export function createSherpa(outside: EngineOutside): SpeakerEngine {
   const files = () => ({
     cli:
       findFileIn([join(folder, 'bin'), join(resourcesPath, 'diarize', 'bin'), ...vendorFolders('bin')], tool) ||
-      findExactly(searchPath(environment.PATH), [tool]),
+      findFirstExisting(searchPath(environment.PATH), [tool]),
     model: '',
     segmentation: findFileIn([segmentationFolder, ...vendorFolders('models')], SEGMENTATION_MODEL),
-    embedding: findExactly([dirname(embeddingPath), ...vendorFolders('models')], [EMBED_NAME]),
+    embedding: findFirstExisting([dirname(embeddingPath), ...vendorFolders('models')], [EMBED_NAME]),
   });
 
   /** Runs the tool. If the Mac's faster way to compute fails, runs it again on the processor. */
@@ -132,7 +132,7 @@ export function createSherpa(outside: EngineOutside): SpeakerEngine {
       await placeSegmentationModel(findFileIn([model], SEGMENTATION_MODEL), segmentationFolder);
 
       reportModels(70);
-      if (findExactly([dirname(embeddingPath)], [EMBED_NAME])) return;
+      if (findFirstExisting([dirname(embeddingPath)], [EMBED_NAME])) return;
       const onPercent = (percent: number) => reportModels(70 + percent * 0.28);
       await downloadModel(`${sources.speakerEmbeddings}/${EMBED_NAME}`, embeddingPath, ONNX, { onPercent });
     },

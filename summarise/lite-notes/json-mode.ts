@@ -16,13 +16,13 @@ import {
   lightTldrTitleMessages,
 } from './json-prompts';
 import { type ChunkPartial, extractIsEmpty, type LightNotes, type NotesDraft } from './light-notes';
-import { failureOf, type LightRun, previewOf } from './light-run';
-import { lightFitsOneCall, piecesOf } from './lite-chunking';
+import { errorDetails, type LightRun, replyForLog } from './light-run';
+import { lightFitsOneCall, splitIntoChunks } from './lite-chunking';
 import { mergeNotes } from './merge-notes';
 import { notesOfDraft } from './own-notes';
 import { parseLightNotes, unwrapLightRunnerText } from './read-reply';
 import { analyseTranscript, formatHintsForChunk, hintsForChunk, type RuleHints } from './rules-transcript';
-import { closingOf } from './title-and-tldr';
+import { buildTitleAndTldr } from './title-and-tldr';
 
 const REPLY_TOKENS = 900;
 /** How many partial notes are merged in one call. */
@@ -41,10 +41,10 @@ async function runLightGeneration(
     genChunksMs.push(Math.round(performance.now() - started));
     const text = unwrapLightRunnerText(reply);
     const notes = parseLightNotes(text);
-    console.info(`tavlo: light summary ${notes ? 'raw' : 'parse failed'}`, { strict, ...previewOf(text) });
+    console.info(`tavlo: light summary ${notes ? 'raw' : 'parse failed'}`, { strict, ...replyForLog(text) });
     return notes;
   } catch (error) {
-    console.warn('tavlo: light summary runner failed', { strict, ...failureOf(error) });
+    console.warn('tavlo: light summary runner failed', { strict, ...errorDetails(error) });
     throw error;
   }
 }
@@ -53,7 +53,7 @@ async function runLightGeneration(
 function readRecord(draft: NotesDraft | null, run: LightRun): LightNotes | null {
   const lists = draft && notesOfDraft(draft, run);
   if (!lists || (extractIsEmpty(lists) && !draft.tldr)) return null;
-  return { ...lists, ...closingOf(draft, lists, run) };
+  return { ...lists, ...buildTitleAndTldr(draft, lists, run) };
 }
 
 /** Summarises the whole transcript in one call. Returns null if that fails. */
@@ -61,7 +61,7 @@ async function attempt(run: LightRun, strict: boolean): Promise<LightNotes | nul
   try {
     return readRecord(await runLightGeneration(lightMessages(run.transcript, run.meta, strict), run, { strict }), run);
   } catch (error) {
-    console.warn('tavlo: light summary attempt failed', { strict, ...failureOf(error) });
+    console.warn('tavlo: light summary attempt failed', { strict, ...errorDetails(error) });
     return null;
   }
 }
@@ -80,7 +80,7 @@ function summariseInPieces(run: LightRun): Promise<LightNotes | null> {
 async function mergedByModel(run: LightRun): Promise<LightNotes | null> {
   const { meta, profile } = run;
   const written = (draft: NotesDraft) => JSON.stringify({ ...draft, ...notesOfDraft(draft, run) });
-  const chunks = piecesOf(run.transcript, run.profile);
+  const chunks = splitIntoChunks(run.transcript, run.profile);
   let layer: string[] = [];
   for (const [index, chunk] of chunks.entries()) {
     const messages = lightChunkMessages({ chunk, index, count: chunks.length }, meta);
@@ -103,7 +103,7 @@ async function mergedByModel(run: LightRun): Promise<LightNotes | null> {
 async function mergedByRules(run: LightRun): Promise<LightNotes | null> {
   const { transcript, meta, profile } = run;
   const hints = profile.usesRules ? analyseTranscript(transcript, meta) : null;
-  const chunks = piecesOf(run.transcript, run.profile);
+  const chunks = splitIntoChunks(run.transcript, run.profile);
   const partials: ChunkPartial[] = [];
   for (const [index, chunk] of chunks.entries()) {
     const part = { chunk, index, count: chunks.length };
@@ -123,7 +123,7 @@ async function mergedByRules(run: LightRun): Promise<LightNotes | null> {
     maxTokens: profile.tldrMaxTokens,
     schema: LIGHT_TLDR_SCHEMA,
   });
-  return closing && { ...merged, ...closingOf(closing, merged, run) };
+  return closing && { ...merged, ...buildTitleAndTldr(closing, merged, run) };
 }
 
 /** Returns sentences that sound like decisions or questions, to be merged with the model's notes. */

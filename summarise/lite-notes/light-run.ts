@@ -51,15 +51,15 @@ export type LightRun = {
 };
 
 /** What is needed to decide whether a note is kept. */
-export type Judged = Pick<LightRun, 'meta' | 'switches'>;
+export type NoteCheckContext = Pick<LightRun, 'meta' | 'switches'>;
 
 /**
  * Returns what may be logged about a reply. Replies contain private conversations, and crash reports include the log.
  */
-export const previewOf = (reply: string) =>
+export const replyForLog = (reply: string) =>
   isProfilingLive() ? { length: reply.length, preview: reply.slice(0, 600) } : { length: reply.length };
 
-export const failureOf = (error: unknown) => {
+export const errorDetails = (error: unknown) => {
   const { message = String(error), code } = (error ?? {}) as { message?: string; code?: string };
   return { message, code };
 };

@@ -42,7 +42,7 @@ export const lightFitsOneCall = (transcript: string, profile: ChunkingProfile) =
 const OVERLAP_WORDS = 40;
 
 /** Splits a transcript into one piece per call. Small talk is left out, unless there is nothing else. */
-export function piecesOf(transcript: string, profile: ChunkingProfile): string[] {
+export function splitIntoChunks(transcript: string, profile: ChunkingProfile): string[] {
   if (lightFitsOneCall(transcript, profile)) return [transcript];
   const pieces = chunkWords(transcript, { size: profile.chunkWords, overlap: OVERLAP_WORDS });
   const substantial = profile.usesRules ? pieces.filter((piece) => !isFillerOnlyChunk(piece)) : [];

@@ -3,7 +3,7 @@ import { NO_DATE } from '../reading/resolve-relative-due';
 import { copiesTranscriptLine } from './copy-guard';
 import { emptyLists, type LightNotes } from './light-notes';
 import { switchesIn } from './light-run';
-import { ownNotes } from './own-notes';
+import { keepGenuineNotes } from './own-notes';
 import { qualityWarnings } from './quality-warnings';
 import { renderLightMarkdown } from './render-notes';
 
@@ -13,7 +13,8 @@ const meta = { startedAt: new Date(2025, 11, 10, 9), attendees: ['Dana Reyes'], 
 const action = (owner: string, what = 'Print it') => ({ owner, what, due: NO_DATE });
 const run = { meta, switches: switchesIn({}) };
 const withExample = { ...run, switches: switchesIn({ TAVLO_LITE_FEWSHOT: '1' }) };
-const keptOf = (texts: string[], judged = run) => ownNotes({ ...emptyLists(), decisions: texts }, judged).decisions;
+const keptOf = (texts: string[], judged = run) =>
+  keepGenuineNotes({ ...emptyLists(), decisions: texts }, judged).decisions;
 
 test('drops only the lines that are wrong', () => {
   const wrong = [
@@ -37,7 +38,7 @@ test('looks for the example only if it was sent, and keeps words of the prompt t
   expect(keptOf([kitchen], withExample)).toEqual([]);
   const shown = { ...emptyLists(), decisions: ['Teams show one concrete deliverable'] };
   const said = { ...run, meta: { transcript: 'Omar: So each team shows one Concrete deliverable.' } };
-  expect([ownNotes(shown, run), ownNotes(shown, said)]).toEqual([emptyLists(), shown]);
+  expect([keepGenuineNotes(shown, run), keepGenuineNotes(shown, said)]).toEqual([emptyLists(), shown]);
 });
 
 test.each([

@@ -5,14 +5,14 @@
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { tldrMessages } from './extract-prompts';
 import { type ChunkPartial, extractIsEmpty, type LightNotes } from './light-notes';
-import { failureOf, type LightRun, previewOf } from './light-run';
-import { piecesOf } from './lite-chunking';
+import { errorDetails, type LightRun, replyForLog } from './light-run';
+import { splitIntoChunks } from './lite-chunking';
 import { mergeNotes } from './merge-notes';
 import { extractChunk, isTooLong } from './plain-extract';
 import { parseLightNotes, unwrapLightRunnerText } from './read-reply';
 import { analyseTranscript } from './rules-transcript';
 import { actionsFromTranscript } from './spoken-actions';
-import { closingOf, parseTldrPlain } from './title-and-tldr';
+import { buildTitleAndTldr, parseTldrPlain } from './title-and-tldr';
 
 const TLDR_TOKENS = 220;
 
@@ -20,7 +20,7 @@ export async function summariseLightPlain(run: LightRun): Promise<LightNotes | n
   const hints = analyseTranscript(run.transcript, run.meta);
   await nextTurn();
   const partials: ChunkPartial[] = [];
-  const chunks = piecesOf(run.transcript, run.profile);
+  const chunks = splitIntoChunks(run.transcript, run.profile);
   await nextTurn();
   for (const [i, chunk] of chunks.entries()) {
     const place = { index: partials.length, total: partials.length + chunks.length - i };
@@ -36,7 +36,7 @@ export async function summariseLightPlain(run: LightRun): Promise<LightNotes | n
   if (!lists.actions.length) lists.actions = await actionsFromTranscript(run.meta);
   const reply = await closingReply(lists, run);
   // Read as plain lines, JSON would become a summary of braces and quotes.
-  return { ...lists, ...closingOf(parseLightNotes(reply) ?? parseTldrPlain(reply), lists, run) };
+  return { ...lists, ...buildTitleAndTldr(parseLightNotes(reply) ?? parseTldrPlain(reply), lists, run) };
 }
 
 /**
@@ -67,9 +67,9 @@ async function closingReply(lists: ChunkPartial, run: LightRun): Promise<string>
   try {
     reply = await askForTldr(lists, run);
   } catch (error) {
-    console.warn('tavlo: light plain tldr failed', failureOf(error));
+    console.warn('tavlo: light plain tldr failed', errorDetails(error));
   }
   run.genChunksMs.push(Math.round(performance.now() - started));
-  console.info('tavlo: light plain tldr', previewOf(reply));
+  console.info('tavlo: light plain tldr', replyForLog(reply));
   return reply;
 }

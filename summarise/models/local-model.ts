@@ -3,7 +3,7 @@ import { rm } from 'node:fs/promises';
 import { totalmem } from 'node:os';
 import { join } from 'node:path';
 import { type DownloadOptions, download } from '../../core/download';
-import { fetchWhole } from '../../core/fetch-whole';
+import { downloadAtomically } from '../../core/download-atomically';
 import { told } from '../../core/told-failures';
 import { type UserError, userError } from '../../core/user-error';
 
@@ -92,7 +92,7 @@ export function createModelFolder<Model extends LocalModel>(
       const follow = (received: number) => onProgress?.(Math.min(1, received / bytes));
       const path = modelPath(model);
       try {
-        await fetchWhole(
+        await downloadAtomically(
           path,
           { bytes, sha256, mark: 'GGUF' },
           {

@@ -30,5 +30,5 @@ const plainText = (line: string) =>
 /** A line as it was written, and its plain text. */
 export type Line = { written: string; text: string };
 
-export const linesOf = (text: string): Line[] =>
+export const parseMarkdownLines = (text: string): Line[] =>
   text.split(/\r?\n/).map((written) => ({ written, text: plainText(written) }));

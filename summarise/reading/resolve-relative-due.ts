@@ -135,8 +135,8 @@ export const WEEKDAYS = ['Sunday', 'Monday', 'Tuesday', 'Wednesday', 'Thursday',
 const WEEKDAY = `(?<weekday>${WEEKDAYS.join('|')})`;
 const weekdayOf = (name = '') => sinceMonday(WEEKDAYS.findIndex((day) => day.toLowerCase() === name.toLowerCase()));
 
-export const COUNTS = 'one two three four five six seven eight nine ten eleven twelve'.split(' ');
-const COUNT = String.raw`(?:\d+|an?|${COUNTS.join('|')})`;
+export const NUMBER_WORDS = 'one two three four five six seven eight nine ten eleven twelve'.split(' ');
+const COUNT = String.raw`(?:\d+|an?|${NUMBER_WORDS.join('|')})`;
 const PERIOD = String.raw`(?<count>${COUNT})\s+(?<unit>day|week|month)s?\b`;
 
 type Said = { [name: string]: string | undefined };
@@ -146,7 +146,7 @@ type Said = { [name: string]: string | undefined };
  * beginning of the next one.
  */
 function periodAfter(day: Date, { count = '', unit = '', before }: Said): Date | null {
-  const length = /^\d/.test(count) ? Number(count) : Math.max(1, COUNTS.indexOf(count.toLowerCase()) + 1);
+  const length = /^\d/.test(count) ? Number(count) : Math.max(1, NUMBER_WORDS.indexOf(count.toLowerCase()) + 1);
   const many = before ? -length : length;
   if (many === 0) return null;
   if (unit.toLowerCase() !== 'month') return daysAfter(day, unit.toLowerCase() === 'week' ? 7 * many : many);
@@ -280,12 +280,12 @@ const TIME_WORD = anyWordOf(
 const TIME_JOINT = anyWordOf(
   `a after am an and as at before business by close couple due early end few first given in its late latest meeting mid
   middle new next no not of on once or play pm right set specified straight the thing this till until year's year’s`,
-  ...COUNTS,
+  ...NUMBER_WORDS,
   String.raw`\d+`,
 );
 
 /** Whether a text only says when, like "by the end of next week", "ASAP" or "no date given". */
-export function saysOnlyWhen(text: string): boolean {
+export function isOnlyTimePhrase(text: string): boolean {
   const words = text
     .replace(/\bhalf past\b/i, 'at')
     .split(/[\s,]+/)

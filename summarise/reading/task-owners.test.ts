@@ -1,9 +1,9 @@
 import { expect, test } from 'vitest';
 import { namesLikelyMatch, otherOfTwo, peopleList, recordingOwnerName } from './meeting-people';
-import { ownersMeant } from './task-owners';
+import { resolveOwners } from './task-owners';
 
 test('takes a misheard name for the owner or the guest if it can be nobody else', () => {
-  const ownerOf = (text: string, attendees: string[]) => ownersMeant(text, { ownerName: 'Dana Reyes', attendees });
+  const ownerOf = (text: string, attendees: string[]) => resolveOwners(text, { ownerName: 'Dana Reyes', attendees });
   expect(ownerOf('Dena', ['Omar'])).toBe('Dana Reyes');
   expect(ownerOf('Dena', ['Dena Cole'])).toBe('Dena Cole');
   expect(ownerOf('Dena', ['Denas Cole'])).toBeNull();
@@ -12,9 +12,9 @@ test('takes a misheard name for the owner or the guest if it can be nobody else'
   expect(ownerOf('Order', ['Orden'])).toBeNull();
   expect(['June', '10 June'].map((text) => ownerOf(text, ['June Castellan']))).toEqual(['June Castellan', null]);
   expect(ownerOf('me', [])).toBe('Dana Reyes');
-  expect(ownersMeant('You', { transcript: 'You: I will call the bank.' })).toBe('Me');
+  expect(resolveOwners('You', { transcript: 'You: I will call the bank.' })).toBe('Me');
   const jean = { attendees: ['Jean-Luc Moreau'], mentioned: ['Jean'] };
-  expect(ownersMeant('Jean Luc Moreau', jean)).toBe('Jean-Luc Moreau');
+  expect(resolveOwners('Jean Luc Moreau', jean)).toBe('Jean-Luc Moreau');
   expect(ownerOf('Zoe and Bjorn', ['Zoë Lind', 'Bjørn'])).toBe('Zoë Lind & Bjørn');
 });
 

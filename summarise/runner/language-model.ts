@@ -3,7 +3,7 @@ import { moduleFolder } from '../../core/folders';
 import type { ChatMessage } from '../prompt-rules';
 import type { LoadOptions, Questions } from './model-messages';
 import { startModelProcess } from './model-process';
-import { inTime, MODEL_LOAD_SLOW, type Patience, type RunnerInfo, type RunOptions } from './model-runner';
+import { MODEL_LOAD_SLOW, type Patience, type RunnerInfo, type RunOptions, withinTimeLimit } from './model-runner';
 import { createSlotPool } from './slot-pool';
 
 /** For callers that set no limit. Writing notes has a shorter limit of its own. */
@@ -54,7 +54,7 @@ export async function loadLanguageModel(
     const { timeoutMs = LONGEST_ANSWER_MS, onTextChunk, schema, signal } = options;
     const forTurn = { limitMs: options.acquireTimeoutMs, signal };
     ready ??= model.ask('prepare', null);
-    await inTime(ready, forTurn, MODEL_LOAD_SLOW);
+    await withinTimeLimit(ready, forTurn, MODEL_LOAD_SLOW);
     const sequence = await slots.acquire(forTurn);
     const { maxTokens = 600, temperature = 0.2, repeatPenalty = REPEAT_PENALTY } = options;
     const prompt = { sequence, messages, maxTokens, temperature, repeatPenalty, schema, streams: Boolean(onTextChunk) };

@@ -11,18 +11,18 @@ type Answers<Questions extends QuestionTable> = {
   [Name in keyof Questions]: (given: Questions[Name][0], id: number) => Promise<Questions[Name][1]>;
 };
 
-export const tellProgram = (message: FromModel) => process.send?.(message);
+export const sendToParent = (message: FromModel) => process.send?.(message);
 
-export function answerProgram<Questions extends QuestionTable>(
+export function answerParent<Questions extends QuestionTable>(
   processTitle: string,
   answers: Answers<Questions>,
   abort: (id: number) => void = () => {},
 ): void {
   async function answer({ id, ask, given }: Question<Questions>) {
     try {
-      tellProgram({ id, answer: await answers[ask](given, id) });
+      sendToParent({ id, answer: await answers[ask](given, id) });
     } catch (error) {
-      tellProgram({ id, error: error instanceof Error ? error.message : String(error) });
+      sendToParent({ id, error: error instanceof Error ? error.message : String(error) });
     }
   }
 

@@ -1,7 +1,7 @@
 import { startProgram } from '../../core/run-program';
 import { userError } from '../../core/user-error';
 import type { FromModel, Question, QuestionTable } from './model-messages';
-import { inTime, MODEL_RUN_SLOW, type Patience } from './model-runner';
+import { MODEL_RUN_SLOW, type Patience, withinTimeLimit } from './model-runner';
 
 /** The limit for all requests except for text that a model writes. */
 const ANSWER_LIMIT_MS = 90_000;
@@ -79,7 +79,7 @@ export function startModelProcess<Questions extends QuestionTable>(module: strin
         waiting.set(id, { resolve, reject, onText });
         program.send({ id, ask, given } satisfies Question<Questions, Name>);
       });
-      return inTime(answer, { limitMs, signal }, MODEL_RUN_SLOW).finally(() => stop(id));
+      return withinTimeLimit(answer, { limitMs, signal }, MODEL_RUN_SLOW).finally(() => stop(id));
     },
   };
 }

@@ -47,7 +47,7 @@ export type ModelRunner = {
   during: <Result>(work: () => Promise<Result>) => Promise<Result>;
 };
 
-export const inTime = <Value>(
+export const withinTimeLimit = <Value>(
   work: Promise<Value>,
   { limitMs = 0, signal }: Patience,
   sentence: string,

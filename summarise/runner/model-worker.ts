@@ -4,7 +4,7 @@
  */
 
 import type { ChatWrapper, Llama, LlamaContextSequence, LlamaGrammar, LlamaModel, LlamaOptions } from 'node-llama-cpp';
-import { answerProgram, tellProgram } from './model-answers';
+import { answerParent, sendToParent } from './model-answers';
 import type { LoadOptions, Prompt, Questions } from './model-messages';
 import type { RunnerInfo } from './model-runner';
 
@@ -121,7 +121,7 @@ async function write(prompt: Prompt, contextSequence: LlamaContextSequence, sign
       maxTokens,
       signal,
       grammar: schema && (await grammarFor(schema)),
-      onTextChunk: streams ? (text) => tellProgram({ id, text }) : undefined,
+      onTextChunk: streams ? (text) => sendToParent({ id, text }) : undefined,
     });
   } finally {
     session.dispose({ disposeSequence: false });
@@ -143,7 +143,7 @@ function requireRoom(
   throw new Error(`too long prompt: ${tokens} and ${maxTokens} tokens for the answer, with room for ${contextTokens}`);
 }
 
-answerProgram<Questions>(
+answerParent<Questions>(
   'Tavlo-Notes',
   { load, prepare, countTokens: async (text) => loaded.model.tokenize(text).length, run },
   (id) => running.get(id)?.abort(),

@@ -1,9 +1,16 @@
 import { once } from 'node:events';
-import { oneAfterAnother } from '../../core/one-after-another';
+import { createSerialQueue } from '../../core/serial-queue';
 import { codeOf, userError } from '../../core/user-error';
 import type { ChatMessage } from '../prompt-rules';
 import type { LanguageModel } from './language-model';
-import { inTime, MODEL_BUSY, MODEL_LOAD_SLOW, type ModelRunner, type Patience, type RunOptions } from './model-runner';
+import {
+  MODEL_BUSY,
+  MODEL_LOAD_SLOW,
+  type ModelRunner,
+  type Patience,
+  type RunOptions,
+  withinTimeLimit,
+} from './model-runner';
 
 const LOAD_TIMEOUT_MS = 90_000;
 const MINUTE_MS = 60_000;
@@ -39,7 +46,7 @@ type Outside<Model> = {
 
 /** Keeps one language model in memory, because loading it takes long. Never loads two at the same time. */
 export function createResidentModel<Model extends { id: string }>({ load, idleMs, recording }: Outside<Model>) {
-  const inTurn = oneAfterAnother();
+  const inTurn = createSerialQueue();
   let resident: Resident<Model> | null = null;
   let loading: Loading<Model> | null = null;
 
@@ -121,12 +128,12 @@ export function createResidentModel<Model extends { id: string }>({ load, idleMs
    */
   async function ready(model: Model, patience: Patience): Promise<Resident<Model> | null> {
     patience.signal?.throwIfAborted();
-    if (recording.needsMemory()) await inTime(recording.whenOver(), patience, MODEL_BUSY);
+    if (recording.needsMemory()) await withinTimeLimit(recording.whenOver(), patience, MODEL_BUSY);
     if (resident?.model.id === model.id) return resident;
     const mine = loadingOf(model.id) ?? startLoading(model);
     mine.callers += 1;
     try {
-      return await inTime(mine.result, patience, MODEL_LOAD_SLOW);
+      return await withinTimeLimit(mine.result, patience, MODEL_LOAD_SLOW);
     } finally {
       mine.callers -= 1;
       // Has no effect if the model is already loaded.
@@ -192,7 +199,7 @@ export function createResidentModel<Model extends { id: string }>({ load, idleMs
       if (recording.needsMemory() || isLoaded(model.id)) return;
       const mine = startLoading(model);
       mine.isAhead = true;
-      await inTime(mine.result, { limitMs: LOAD_TIMEOUT_MS }, MODEL_LOAD_SLOW).finally(() => {
+      await withinTimeLimit(mine.result, { limitMs: LOAD_TIMEOUT_MS }, MODEL_LOAD_SLOW).finally(() => {
         mine.isAhead = false;
         if (!mine.callers) giveUp(mine);
       });

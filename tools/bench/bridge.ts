@@ -8,7 +8,7 @@ import { createBridge } from '../../app/bridge';
 import { openTestDisplay } from '../../tests/display';
 import { startTestPlatform } from '../../tests/platform';
 import { openBareWindow } from './bare-window';
-import { type Extent, type Figure, inTurn } from './measure';
+import { type Extent, type Figure, measureAlternately } from './measure';
 
 /** Runs in both pages. Returns the milliseconds per answer. */
 const MEASURE = `async (ask, value, times) => {
@@ -79,12 +79,12 @@ export async function measureBridge({ brief }: Extent): Promise<Figure[]> {
       bridge: 'murri',
       visible: true,
     });
-    const request = await inTurn(
+    const request = await measureAlternately(
       rounds,
       () => window.evaluate<number>(`(${MEASURE})(murri.getVersion, undefined, 500)`),
       () => bare.measure(0, 500),
     );
-    const megabyte = await inTurn(
+    const megabyte = await measureAlternately(
       rounds,
       () =>
         window.evaluate<number>(

@@ -9,7 +9,7 @@ import { mediaUrl } from '../../library/media/media-url';
 import { createMediaServer } from '../../library/media/serve-media';
 import { createPictures } from '../../platform/linux/desktop/pictures';
 import { standInStorage } from '../../tests/secure-storage';
-import { type Extent, type Figure, inTurn, timed } from './measure';
+import { type Extent, type Figure, measureAlternately, timed } from './measure';
 
 const MEGABYTE = 1024 * 1024;
 const USER = 'ann';
@@ -44,7 +44,7 @@ export async function measureEncryption({ brief }: Extent): Promise<Figure[]> {
     await storage.encryptFile(encrypted, USER);
     const key = storage.loadDek(encrypted, USER);
 
-    const reading = await inTurn(
+    const reading = await measureAlternately(
       rounds,
       () => timed(() => consume(createPlaintextReadStream(encrypted, key))),
       () =>
@@ -71,7 +71,7 @@ export async function measureEncryption({ brief }: Extent): Promise<Figure[]> {
         const received = await consume(body as AsyncIterable<Uint8Array>);
         if (status !== 206 || received !== MEGABYTE) throw new Error(`The range was answered with ${status}.`);
       });
-    const ranged = await inTurn(
+    const ranged = await measureAlternately(
       rounds * 10,
       () => get(encrypted),
       () => get(plain),

@@ -30,7 +30,11 @@ export async function timed(work: () => unknown): Promise<number> {
  * Measures both by turns and returns their medians, so that a busy moment of the computer affects both. The first round
  * doesn't count, because nothing is cached yet.
  */
-export async function inTurn(rounds: number, ours: () => Promise<number>, reference: () => Promise<number>) {
+export async function measureAlternately(
+  rounds: number,
+  ours: () => Promise<number>,
+  reference: () => Promise<number>,
+) {
   const measured = { ours: [] as number[], reference: [] as number[] };
   for (let round = 0; round <= rounds; round += 1) {
     const values = { ours: await ours(), reference: await reference() };

@@ -8,7 +8,7 @@ import { meetingsFolder } from '../../library/folders';
 import { startSpeakers } from '../../tests/desktop';
 import { makeMedia } from '../../tests/media';
 import { openMeetings } from '../../tests/meetings';
-import { type Extent, type Figure, inTurn, longestBlockMs, timed } from './measure';
+import { type Extent, type Figure, longestBlockMs, measureAlternately, timed } from './measure';
 import { processorTimeMs } from './processor-time';
 import { openProgram } from './running-program';
 
@@ -40,8 +40,8 @@ async function measureAgenda({ brief }: Extent): Promise<Figure[]> {
     const change = () => catalogue.run("UPDATE meetings SET title = 'Renamed' WHERE id = 'meeting-0'");
     const list = () => timed(records.listMeetings);
     const rounds = brief ? 3 : 9;
-    const changed = await inTurn(rounds, () => change().then(list), query);
-    const unchanged = await inTurn(rounds, list, query);
+    const changed = await measureAlternately(rounds, () => change().then(list), query);
+    const unchanged = await measureAlternately(rounds, list, query);
     await change();
     return [
       { name: `List ${count.toLocaleString('en-GB')} meetings (query)`, ...changed, unit: 'ms' },

@@ -9,7 +9,7 @@ import { type LanguageModel, loadLanguageModel } from '../../summarise/runner/la
 import { loadOptions } from '../../summarise/runner/runtime-options';
 import { childModule } from '../../tests/child-module';
 import type { Answered, Asked } from './bare-model';
-import { type Extent, type Figure, inTurn, timed } from './measure';
+import { type Extent, type Figure, measureAlternately, timed } from './measure';
 
 const MODEL = join('tests', 'models', 'notes', 'test-notes.gguf');
 const WORKER = join('build', 'main', 'summarise', 'runner', 'model-worker.js');
@@ -66,7 +66,7 @@ export async function measureModel({ brief }: Extent): Promise<Figure[]> {
     );
     const transcript = meeting(brief ? 60 : 200);
     const meta = { startedAt: new Date(2026, 0, 7, 9), attendees: PEOPLE, ownerName: PEOPLE[0] };
-    const speeds = await inTurn(
+    const speeds = await measureAlternately(
       brief ? 3 : 9,
       async () => {
         [prompts, replies] = [[], []];

@@ -6,7 +6,7 @@ import { createModelMemory } from '../../speech/model-memory';
 import { createTranscriber } from '../../speech/transcribe';
 import { makeMedia, type SpokenLine } from '../../tests/media';
 import { speechToolsIn } from '../../tests/speech-tools';
-import { type Extent, type Figure, inTurn, timed } from './measure';
+import { type Extent, type Figure, measureAlternately, timed } from './measure';
 import { memoryMb } from './processor-time';
 
 const SENTENCES = [
@@ -40,7 +40,7 @@ export async function measureSpeech({ brief }: Extent): Promise<Figure[]> {
   const { program } = whisper.agentFor(whisper.cliPath());
   try {
     const before = memoryMb(process.pid);
-    const times = await inTurn(
+    const times = await measureAlternately(
       brief ? 1 : 3,
       () => timed(() => transcriber.transcribeSegments(wav, join(folder, 'work'))),
       () =>

@@ -2,7 +2,7 @@ import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { createXLink, reply } from '../../platform/linux/x11/x-link';
 import { openBareWindow, writeStaticPage } from './bare-window';
-import { type Extent, type Figure, inTurn, timed } from './measure';
+import { type Extent, type Figure, measureAlternately, timed } from './measure';
 import { openProgram } from './running-program';
 
 const PIXELS = 2;
@@ -35,7 +35,7 @@ export async function measureStart({ brief }: Extent): Promise<Figure[]> {
 
   const page = writeStaticPage(running.folder);
   try {
-    const times = await inTurn(
+    const times = await measureAlternately(
       brief ? 2 : 9,
       async () => {
         await untilText(false);

@@ -2,7 +2,7 @@ import { once } from 'node:events';
 import { type IncomingMessage, request } from 'node:http';
 import { resolve } from 'node:path';
 import { json } from 'node:stream/consumers';
-import { toOwnProgram } from '../../platform/own-connection';
+import { sameUserRequestOptions } from '../../platform/own-connection';
 import { accountApiRoutes, createHandoffs } from './account-api';
 import { adServiceRoutes, LOCAL_AD_KEY } from './ad-service';
 import type { CalendarAccount } from './calendar-accounts';
@@ -49,7 +49,7 @@ const IDENTITY_PATH = '/local-services';
 export async function findLocalServices(folder: string, port = PORTS.accountApi) {
   try {
     const signal = AbortSignal.timeout(1000);
-    const asking = request({ ...toOwnProgram(port), path: IDENTITY_PATH, signal }).end();
+    const asking = request({ ...sameUserRequestOptions(port), path: IDENTITY_PATH, signal }).end();
     const [answer] = (await once(asking, 'response')) as [IncomingMessage];
     const found = (await json(answer)) as { folder?: string; addresses: Record<ServiceName, string> };
     return found.folder === digest(resolve(folder)) ? { addresses: found.addresses, close: async () => {} } : null;

@@ -1,13 +1,13 @@
 import { BrandMark } from '../kit';
 import { useLocale } from '../locale';
 import type { ScreenProps } from '../shell/screens';
-import { useClosing } from '../use-closing';
+import { useCloseOnOutsideClick } from '../use-close-on-outside-click';
 import { MeetingAskPanel } from './ask-panel';
 
 /** The mascot. On the pages about meetings, a click on it opens a panel for questions about them. */
 export function AskLauncher({ onClick, pressed, label, meetingId = '', onOpenMeeting }: ScreenProps['ask']) {
   const { t } = useLocale();
-  const area = useClosing(pressed, () => onClick?.());
+  const area = useCloseOnOutsideClick(pressed, () => onClick?.());
   return (
     <div className="ask-launcher" ref={area}>
       {onClick ? (

@@ -1,13 +1,13 @@
 import { useState } from 'react';
 import { IconButton, Menu } from '../kit';
-import { useClosing } from '../use-closing';
+import { useCloseOnOutsideClick } from '../use-close-on-outside-click';
 
 type ComposerPlusMenuProps = { disabled?: boolean; label: string; onAttach: () => void };
 
 /** The "+" button beside the field for a new note, with a menu. */
 export function ComposerPlusMenu({ disabled = false, label, onAttach }: ComposerPlusMenuProps) {
   const [open, setOpen] = useState(false);
-  const area = useClosing(open, () => setOpen(false));
+  const area = useCloseOnOutsideClick(open, () => setOpen(false));
   return (
     <div ref={area} className="anchor">
       <IconButton

@@ -1,7 +1,7 @@
 import { useRef, useState } from 'react';
 import { classNames, Icon, type IconName, Menu } from '../kit';
 import { useLocale } from '../locale';
-import { useClosing } from '../use-closing';
+import { useCloseOnOutsideClick } from '../use-close-on-outside-click';
 
 type SetupOption = { value: string; label: string; note?: string };
 
@@ -17,7 +17,7 @@ type SetupSelectProps = {
 export function SetupSelect({ icon, label, value, options, onChange }: SetupSelectProps) {
   const { t } = useLocale();
   const [open, setOpen] = useState(false);
-  const area = useClosing(open, () => setOpen(false));
+  const area = useCloseOnOutsideClick(open, () => setOpen(false));
   const trigger = useRef<HTMLButtonElement>(null);
   const chosen = options.find((option) => option.value === value) ?? options[0];
 

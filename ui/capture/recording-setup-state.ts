@@ -6,7 +6,7 @@ import { errorMessageOr } from '../error-text';
 import type { Translate } from '../locale';
 import { openCameraPreview } from '../recorder/camera-preview';
 import { stopTracks } from '../recorder/media-tracks';
-import { createQuestions } from '../use-answer';
+import { createRequestTracker } from '../use-answer';
 import { createWatchers } from '../watchers';
 import { type CaptureDevices, listCaptureDevices } from './recording-setup-devices';
 
@@ -121,7 +121,7 @@ export function createRecordingSetup({
   const complain = (error: unknown) => set({ error: errorMessageOr(error, '') });
   const cameraAccess = (): Promise<MediaAccess> => murri.cameraAccess().catch(() => 'unknown');
 
-  const lists = createQuestions();
+  const lists = createRequestTracker();
   let sourcesRead = Promise.resolve();
 
   function readSources(select: typeof selectionOfKind) {

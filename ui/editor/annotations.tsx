@@ -17,7 +17,7 @@ import {
 import type { Point, Rectangle, Size } from '../../platform';
 import { DeleteDialog } from '../delete-dialog';
 import { errorMessageOr } from '../error-text';
-import { createFrames } from '../in-sight';
+import { createFrameScheduler } from '../in-sight';
 import { ChoiceRow, classNames, Icon, showSnack, swatch } from '../kit';
 import { useLocale } from '../locale';
 import { fitCanvas } from '../media/canvas';
@@ -295,7 +295,7 @@ function usePainting(
         drawFrame(surface.context, film, annotationBounds(framed, film), videoWidth / width);
       }
     };
-    const frames = createFrames(() => {
+    const frames = createFrameScheduler(() => {
       paint();
       return !video.paused;
     });

@@ -9,10 +9,10 @@ import { useLocale } from '../locale';
 import { VoiceWave } from '../media/voice-wave';
 import { createLevelMeter } from '../recorder/level-meter';
 import { stopTracks } from '../recorder/media-tracks';
-import { holdUnsaved } from '../unsaved';
+import { delayExitUntilSaved, saveBeforeExit } from '../save-before-exit';
+import { trackUnsaved } from '../unsaved';
 import { useAnswer } from '../use-answer';
 import { createWatchers } from '../watchers';
-import { untilSaved, whenTypingEnds } from '../when-typing-ends';
 import { createNarrationRecorder, type NarrationRecorder, openMicrophone, type Spoken } from './narration-recorder';
 import type { CapturePlayerState } from './player';
 import { playNarration } from './player-sync';
@@ -32,12 +32,12 @@ async function save(narration: Narration) {
   const { recordingId, times, clip } = narration;
   const place = `narration ${times.id}`;
   unsaved.delete(narration);
-  holdUnsaved(place);
+  trackUnsaved(place);
   try {
-    await untilSaved(bridge().saveNarrationSection(recordingId, times, clip));
+    await delayExitUntilSaved(bridge().saveNarrationSection(recordingId, times, clip));
   } catch (error) {
     unsaved.add(narration);
-    holdUnsaved(place, () => save(narration));
+    trackUnsaved(place, () => save(narration));
     throw error;
   } finally {
     tell();
@@ -71,7 +71,7 @@ export function useNarration({ recordingId, player, onStatus }: Outside) {
   }, [video, voice]);
   const end = useRef(async (_reason?: string) => {});
   useEffect(() => {
-    const forget = [whenTypingEnds(() => end.current()), bridge().onOutOfSight(() => void end.current())];
+    const forget = [saveBeforeExit(() => end.current()), bridge().onOutOfSight(() => void end.current())];
     return () => {
       for (const one of forget) one();
       hasLeft.current = true;
@@ -121,7 +121,7 @@ export function useNarration({ recordingId, player, onStatus }: Outside) {
     const narrations = spoken.map((one) => ({ ...one, recordingId }));
     await saveAll(narrations, reason);
   }
-  const stop = (reason = '') => untilSaved(finish(reason));
+  const stop = (reason = '') => delayExitUntilSaved(finish(reason));
 
   async function saveAll(narrations: Narration[], otherwise = '') {
     let failure = '';

@@ -1,5 +1,5 @@
 import type { MurriBridge } from '../../app/operations';
-import { createTurns } from '../../core/one-after-another';
+import { createRecordQueues } from '../../core/serial-queue';
 import type { RecordingView } from '../../library/recording-view';
 import { useKeptRecord } from '../kept-record';
 import { createRecordKeeper, type RecordKeeper } from '../record-keeper';
@@ -12,7 +12,7 @@ export type OpenRecording = RecordingView & {
   textsWereRead: boolean;
 };
 
-const inTurn = createTurns();
+const inTurn = createRecordQueues();
 
 const NOTHING_PENDING = { transcribe_pending: undefined, transcribe_error: undefined, summary_pending: undefined };
 

@@ -4,8 +4,8 @@ import {
   captureSummaryText,
   captureUserNotes,
   isRevisableNote,
-  linkIntoFolder,
   replaceCaptureSummary,
+  resolveNoteLinks,
   setNotePinned,
   splitCaptureNotes,
   type UserNote,
@@ -41,7 +41,7 @@ function shownTexts(
   const folder = recordingFolder(recording);
   const transcript = recording.transcript ?? '';
   const notes = recording.notes ?? '';
-  const userNotes = captureUserNotes(notes).map((note) => ({ ...note, text: linkIntoFolder(note.text, folder) }));
+  const userNotes = captureUserNotes(notes).map((note) => ({ ...note, text: resolveNoteLinks(note.text, folder) }));
   // Until a capture for AI has a summary, that place contains text for the AI assistant.
   if (isAwaited && isAiFolder(recording)) return { transcript, summary: '', notes: userNotes };
   const { summary } = splitCaptureNotes(notes);

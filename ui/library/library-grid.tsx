@@ -8,7 +8,7 @@ import { cardLayout } from './card-layout';
 import { LazyThumb } from './lazy-thumb';
 import { LibraryDialogs, LibraryNotices, useLibrary } from './library-parts';
 import { LocationBadge } from './location-badge';
-import { cleanRecordingTitle, factsOf, recipientsOf } from './recording-texts';
+import { cleanRecordingTitle, formatDateAndLength, recipientsOf } from './recording-texts';
 import { type CardPlace, RecordingsInSight, rememberOpened } from './recordings-in-sight';
 
 /** The tag of recordings that were imported from a phone. It is shown in the window's language. */
@@ -75,7 +75,7 @@ const Card = memo(function Card({ recording, start, top, width, height, ...actio
         <bdi>{name}</bdi>
       </h2>
       <p className="facts">
-        {factsOf(recording, locale)}
+        {formatDateAndLength(recording, locale)}
         {has_ai_notes && <Icon name="paragraph" size={14} label={t('notes')} />}
       </p>
       {(location_label || tags.length > 0) && (

@@ -18,7 +18,7 @@ import { listLayout } from './card-layout';
 import { LazyThumb } from './lazy-thumb';
 import { LibraryDialogs, LibraryNotices, useLibrary } from './library-parts';
 import { LocationBadge } from './location-badge';
-import { cleanRecordingTitle, factsOf, isAiFolder, recipientsOf } from './recording-texts';
+import { cleanRecordingTitle, formatDateAndLength, isAiFolder, recipientsOf } from './recording-texts';
 import { type CardPlace, RecordingsInSight } from './recordings-in-sight';
 
 /** The library as a list, with the texts of the selected recording beside it. */
@@ -98,7 +98,7 @@ const Row = memo(function Row({ recording, isSelected, start, top, width, height
             <bdi>{cleanRecordingTitle(recording.title)}</bdi>
           </b>
           <p className="facts">
-            <span className="own-direction">{factsOf(recording, locale)}</span>
+            <span className="own-direction">{formatDateAndLength(recording, locale)}</span>
             {has_ai_notes && <Icon name="paragraph" size={14} label={t('notes')} />}
           </p>
           {isAiFolder(recording) ? (
@@ -165,7 +165,7 @@ function RecordingDetail({ recording: given, onChange, onOpen, onShare, onDelete
         title={recording.title}
         onRename={(title) => keeper.change('title', () => title)}
       />
-      <p className="facts">{factsOf(recording, locale)}</p>
+      <p className="facts">{formatDateAndLength(recording, locale)}</p>
       <RecordingTags recording={recording} keeper={keeper} />
       <div className="row">
         {!isAiFolder(recording) && (

@@ -12,7 +12,7 @@ export function cleanRecordingTitle(title: string | null) {
 export const isAiFolder = (recording: Pick<RecordingView, 'mime_type'>) => isAiFolderMime(recording.mime_type);
 
 /** Returns when a recording was made and how long it is. The length of a newly added file isn't known yet. */
-export const factsOf = ({ created_at, duration_ms }: RecordingView, locale: LocaleCode) =>
+export const formatDateAndLength = ({ created_at, duration_ms }: RecordingView, locale: LocaleCode) =>
   [formatDateTime(created_at, locale), duration_ms > 0 && formatDuration(duration_ms, locale)]
     .filter(Boolean)
     .join(' · ');

@@ -1,5 +1,5 @@
 import { useEffect, useState } from 'react';
-import { answerTogether } from '../../core/one-after-another';
+import { coalesceCalls } from '../../core/serial-queue';
 import type { RecordingView } from '../../library/recording-view';
 import { bridge } from '../bridge';
 import { errorMessageOr } from '../error-text';
@@ -23,7 +23,7 @@ const NONE: RecordingView[] = [];
 /** Returns the recordings of the library, and loads them again whenever something may have changed. */
 export function useRecordings(refresh: number) {
   // Listing a large library takes long, and several requests at once would slow each other down.
-  const [list] = useState(() => answerTogether(() => bridge().listRecordings()));
+  const [list] = useState(() => coalesceCalls(() => bridge().listRecordings()));
   const [shown, setShown, load, failure] = useAnswer(lastShown, list, [refresh], { meanwhile: true });
   useEffect(() => {
     lastShown = shown;

@@ -2,7 +2,7 @@ import { useEffect, useRef, useState } from 'react';
 import { mediaSource } from '../../library/media/media-url';
 import { IconButton, showSnack } from '../kit';
 import { useLocale } from '../locale';
-import { createDamagePass } from './behind-damage';
+import { createDamageSkipper } from './damage-skipper';
 import { PreviewImage } from './media-skeleton';
 import { usePlaybackLevels } from './playback-levels';
 import { formatPlayerTime, mediaDuration } from './player-time';
@@ -36,7 +36,7 @@ function OneVideo({ url, poster, previewPoster }: VideoProps) {
   const [posterReady, setPosterReady] = useState(!poster);
   const { levels, attach } = usePlaybackLevels();
   const { t } = useLocale();
-  const [passDamage] = useState(() => createDamagePass(() => showSnack(t('partDamaged'))));
+  const [passDamage] = useState(() => createDamageSkipper(() => showSnack(t('partDamaged'))));
   const goesOnAt = useRef(0);
   /**
    * Reloads the file after a failure, because the player won't play anything until then. The drive may be connected

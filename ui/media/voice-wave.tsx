@@ -1,5 +1,5 @@
 import { type RefObject, useEffect, useRef } from 'react';
-import { repeatInSight } from '../in-sight';
+import { repeatWhileVisible } from '../in-sight';
 import { fitCanvas } from './canvas';
 import { levelBarLayout } from './level-bars';
 
@@ -40,7 +40,7 @@ export function VoiceWave({ levels, live, everyMs = FRAME_MS, bars = 8, classNam
     watcher.observe(element);
 
     let drawn = '';
-    const end = repeatInSight(() => {
+    const end = repeatWhileVisible(() => {
       shown = shown.map((before, i) => {
         const target = (isLive.current && levels.current[i]) || 0;
         return target + (before - target) * (target > before ? RISE_LEAVES : FALL_LEAVES) ** (everyMs / FRAME_MS);

@@ -14,7 +14,7 @@ import { usePeopleDirectory } from '../people/use-people-directory';
 import type { ScreenProps } from '../shell/screens';
 import { useNow } from '../use-now';
 import { groupMeetingsByDay, peopleOf } from './agenda-days';
-import { type AgendaActions, AgendaList, notesOf, ProcessingCard } from './agenda-items';
+import { type AgendaActions, AgendaList, notesBusyKeyOf, ProcessingCard } from './agenda-items';
 import { formatEventTimeRange } from './calendar-rules';
 import { joinMeeting } from './join-meeting';
 import { knownMeetings, type MeetingsPageData } from './meetings-data';
@@ -169,7 +169,7 @@ function useAgendaActions(outside: ActionsOutside) {
       openEvent(event, meeting) {
         if (!meeting) {
           const write = async () => now().onOpen(await createNotes(event));
-          return void runAlone(notesOf(event), write, now().t('couldNotOpenNotes'));
+          return void runAlone(notesBusyKeyOf(event), write, now().t('couldNotOpenNotes'));
         }
         now().onOpen({ ...meeting, attendees: peopleOf(event, meeting) });
       },

@@ -4,7 +4,7 @@ import type { ListedMeeting } from '../../library/meeting-view';
 import type { CalendarEvent, CalendarEvents } from '../../meetings/calendar-event';
 import { bridge } from '../bridge';
 import { errorMessageOr } from '../error-text';
-import { createQuestions } from '../use-answer';
+import { createRequestTracker } from '../use-answer';
 import { createWatchers } from '../watchers';
 
 type AutoRecordMode = PublicSettings['meetingAutoRecord'];
@@ -42,8 +42,8 @@ const NOTHING: Known = { data: null, readError: '' };
 export function createKnownMeetings(murri: () => MurriBridge) {
   let known = NOTHING;
   const { watch, tell } = createWatchers();
-  const meetings = createQuestions();
-  const calendars = createQuestions();
+  const meetings = createRequestTracker();
+  const calendars = createRequestTracker();
 
   function learn(news: Partial<Known>) {
     known = { ...known, ...news };
@@ -84,13 +84,13 @@ export function createKnownMeetings(murri: () => MurriBridge) {
     },
     /** Stores events that the calendars have reported without a request from here. */
     calendarsTold(news: CalendarEvents) {
-      calendars.overtake();
+      calendars.ignorePending();
       learnEvents(fromCalendars(news));
     },
     /** Called when another user signs in. */
     forget() {
-      meetings.overtake();
-      calendars.overtake();
+      meetings.ignorePending();
+      calendars.ignorePending();
       learn(NOTHING);
     },
   };

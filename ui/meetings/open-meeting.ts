@@ -1,5 +1,5 @@
 import type { MurriBridge } from '../../app/operations';
-import { createTurns } from '../../core/one-after-another';
+import { createRecordQueues } from '../../core/serial-queue';
 import type { ListedMeeting, MeetingView } from '../../library/meeting-view';
 import type { MeetingPatch } from '../../meetings/meeting-edits';
 import { useKeptRecord } from '../kept-record';
@@ -20,7 +20,7 @@ const NOT_READ: Record<keyof MeetingTexts, null> = {
   summary: null,
 };
 
-const inTurn = createTurns();
+const inTurn = createRecordQueues();
 
 type Outside = { murri: MurriBridge; onChange: (meeting: ListedMeeting) => void };
 

@@ -1,6 +1,6 @@
 import { useMemo, useState } from 'react';
-import { oneAfterAnother } from '../../core/one-after-another';
 import { nameKey } from '../../core/person-names';
+import { createSerialQueue } from '../../core/serial-queue';
 import type { Participant, ParticipantDecision, SuggestedMember } from '../../meetings/participants';
 import { bridge } from '../bridge';
 import { errorMessageOr } from '../error-text';
@@ -109,7 +109,7 @@ function useParticipants({ id, folder_path, transcript }: OpenMeeting, onChanged
   const [people, setPeople] = useAnswer(null, find, [id, folder_path, transcript]);
   const [busy, setBusy] = useState(false);
 
-  const [inTurn] = useState(oneAfterAnother);
+  const [inTurn] = useState(createSerialQueue);
   /**
    * Runs one change after another, so a name that is typed meanwhile waits. A failed change doesn't affect the list.
    */

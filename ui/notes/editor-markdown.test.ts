@@ -3,7 +3,7 @@ import { Slice } from '@tiptap/pm/model';
 import StarterKit from '@tiptap/starter-kit';
 import { expect, test } from 'vitest';
 import { contentFromMarkdown, sliceMarkdown } from './editor-markdown';
-import { foreignHost, noteBlocks, noteTokens, readNoteBlock, withoutRemarks } from './note-text';
+import { foreignHost, noteBlocks, noteTokens, readNoteBlock, splitRemarks } from './note-text';
 
 const schema = getSchema([StarterKit]);
 const written = (content: JSONContent) => sliceMarkdown(new Slice(schema.nodeFromJSON(content).content, 0, 0));
@@ -69,7 +69,7 @@ test('recognises a heading without a blank line below it, as AI models write it'
 test("separates Tavlo's remark below a quick summary from the last section", () => {
   const summary = '## Action items\n\n- Dana: Send _it_\n\n__Soon__';
   const remark = 'Summary pending: the AI summary did not finish.';
-  expect(withoutRemarks(`${summary}\n\n_${remark}_\n`)).toEqual({ text: summary, remarks: [remark] });
+  expect(splitRemarks(`${summary}\n\n_${remark}_\n`)).toEqual({ text: summary, remarks: [remark] });
 });
 
 test.each([

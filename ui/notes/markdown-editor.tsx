@@ -4,7 +4,7 @@ import type { EditorView } from '@tiptap/pm/view';
 import { type Editor, EditorContent, useEditor, useEditorState } from '@tiptap/react';
 import StarterKit from '@tiptap/starter-kit';
 import { type ReactNode, useEffect, useLayoutEffect, useRef, useState } from 'react';
-import { afterPress } from '../after-press';
+import { runAfterMouseRelease } from '../after-mouse-release';
 import { classNames } from '../kit';
 import { useLocale } from '../locale';
 import { contentFromMarkdown, getEditorMarkdown, sliceMarkdown } from './editor-markdown';
@@ -126,7 +126,8 @@ export function MarkdownEditor(props: MarkdownEditorProps) {
       className={classNames('markdown-editor', compact && 'compact', className)}
       onFocus={() => setFocused(true)}
       onBlur={({ currentTarget: field, relatedTarget }) => {
-        if (!field.contains(relatedTarget)) afterPress(() => setFocused(field.contains(document.activeElement)));
+        if (!field.contains(relatedTarget))
+          runAfterMouseRelease(() => setFocused(field.contains(document.activeElement)));
       }}
     >
       {editable && toolbar && (!toolbarOnFocus || focused) && <FormatBar editor={editor} />}

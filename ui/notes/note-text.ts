@@ -63,7 +63,7 @@ export const noteBlocks = (text: string) =>
 const REMARK = /^_[^_\s].*_$/;
 
 /** Separates a summary from the remarks that Tavlo has written below it: that it is only a quick summary, and why. */
-export function withoutRemarks(summary: string) {
+export function splitRemarks(summary: string) {
   const blocks = noteBlocks(summary);
   const end = blocks.findLastIndex((block) => !REMARK.test(block)) + 1;
   return { text: blocks.slice(0, end).join('\n\n'), remarks: blocks.slice(end).map((block) => block.slice(1, -1)) };

@@ -6,7 +6,7 @@ import { bridge } from '../bridge';
 import { permissionsReady } from '../first-steps';
 import { Button, Icon, type IconName } from '../kit';
 import { useLocale } from '../locale';
-import { devicesHere, isLive, stopTracks } from '../recorder/media-tracks';
+import { isTrackLive, listMediaDevices, stopTracks } from '../recorder/media-tracks';
 import { useAnswer } from '../use-answer';
 
 /**
@@ -27,7 +27,7 @@ const FAILURES: Record<string, PermissionState> = { NotAllowedError: 'denied', N
 async function requestDevicePermission(kind: 'audio' | 'video'): Promise<PermissionState> {
   try {
     const stream = await navigator.mediaDevices.getUserMedia({ [kind]: true });
-    const delivers = stream.getTracks().some(isLive);
+    const delivers = stream.getTracks().some(isTrackLive);
     stopTracks(stream);
     return delivers ? 'granted' : 'unusable';
   } catch (error) {
@@ -37,7 +37,7 @@ async function requestDevicePermission(kind: 'audio' | 'video'): Promise<Permiss
 
 /** Whether there is a microphone. If there is none, the user must be able to continue. */
 async function hasMicrophone() {
-  return (await devicesHere()).some(({ kind }) => kind === 'audioinput');
+  return (await listMediaDevices()).some(({ kind }) => kind === 'audioinput');
 }
 
 /**

@@ -1,6 +1,6 @@
 import { createRoot } from 'react-dom/client';
 import { ignoreStrayClicks } from '../double-clicks';
-import { rememberShownAround } from '../first-steps';
+import { rememberOnboardingSeen } from '../first-steps';
 import { LocaleProvider } from '../locale';
 import { OverlayApp } from '../recorder/overlay-app';
 import { MainWindowApp } from '../shell/main-window-app';
@@ -48,7 +48,7 @@ const shown = {
   widgets: <Widgets mediaFolder={query.get('media') ?? ''} />,
 }[query.get('show') ?? ''];
 
-if (!query.has('first-steps')) rememberShownAround(['amira']);
+if (!query.has('first-steps')) rememberOnboardingSeen(['amira']);
 localStorage.setItem('tavlo.locale', query.get('lang') ?? 'en');
 ignoreStrayClicks();
 applyDarkMode(query.get('theme') === 'dark');

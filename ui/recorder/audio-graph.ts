@@ -1,4 +1,4 @@
-import { isLive } from './media-tracks';
+import { isTrackLive } from './media-tracks';
 
 /** Functions for the audio graph of a capture. */
 
@@ -55,7 +55,7 @@ export function connectSystemAudio(
   track: MediaStreamTrack | null | undefined,
 ): { live: boolean; disconnect: Disconnect } {
   const notLive = { live: false, disconnect: () => {} };
-  if (!isLive(track)) return notLive;
+  if (!isTrackLive(track)) return notLive;
   try {
     const source = context.createMediaStreamSource(new MediaStream([track]));
     source.connect(mix);

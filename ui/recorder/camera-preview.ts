@@ -1,4 +1,4 @@
-import { isLive, stopTracks } from './media-tracks';
+import { isTrackLive, stopTracks } from './media-tracks';
 
 const PICTURE_WAIT_MS = 4000;
 const LONGEST_BETWEEN_LOOKS_MS = 250;
@@ -20,7 +20,7 @@ function nextFrame(): Promise<void> {
 export async function openCameraPreview(deviceId = ''): Promise<MediaStream | null> {
   const video = deviceId ? { deviceId: { exact: deviceId } } : true;
   const stream = await navigator.mediaDevices.getUserMedia({ video }).catch(() => null);
-  if (!stream?.getVideoTracks().some(isLive)) {
+  if (!stream?.getVideoTracks().some(isTrackLive)) {
     stopTracks(stream);
     return null;
   }

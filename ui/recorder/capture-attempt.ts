@@ -1,6 +1,6 @@
 import { withTimeout } from '../../core/time-limit';
 import type { CaptureHost } from './capture';
-import { createHoldings } from './media-tracks';
+import { createCaptureResources } from './media-tracks';
 import { createStartSteps } from './start-steps';
 
 /**
@@ -21,7 +21,7 @@ export type CaptureAttempt = ReturnType<typeof createCaptureAttempt>;
  * the main process.
  */
 export function createCaptureAttempt({ murri, clock, log }: Pick<CaptureHost, 'murri' | 'clock' | 'log'>) {
-  const holdings = createHoldings();
+  const holdings = createCaptureResources();
   const writes = new Set<Promise<unknown>>();
   let isStopping = false;
   /** While this is false there is nothing to save, so a stop discards the session. */

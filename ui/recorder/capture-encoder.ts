@@ -1,6 +1,6 @@
 import { type Block, matroskaHead, matroskaPieces, PICTURE, SOUND } from '../../capture/running/matroska';
-import { createHearing } from './hearing';
 import { SOUND_RATE, type SoundPiece } from './sound-timeline';
+import { createTrackMixer } from './track-mixer';
 import { encodeSound, openPictureEncoder, openSoundEncoder, type PictureFormat } from './warm-encoders';
 
 /** How often encoded data is handed over. A crash loses only what came after the last piece. */
@@ -91,7 +91,7 @@ export async function createCaptureEncoder(options: CaptureEncoderOptions) {
   // --- Sound --------------------------------------------------------------------------------------------------------
 
   let soundFrames = 0;
-  const hearing = createHearing((piece) => {
+  const hearing = createTrackMixer((piece) => {
     for (const part of recorded(piece)) {
       encodeSound(sounds.encoder, part, (soundFrames * 1000) / SOUND_RATE);
       options.onSound?.(part);

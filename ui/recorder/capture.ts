@@ -26,7 +26,7 @@ export type CaptureHost = {
   /** Removes the countdown from the screen, and resolves when it is gone. Some systems would record it. */
   clearScreen: () => Promise<unknown>;
   /** Called when the recording is running. `leadMs` is how long it has already been recording. */
-  wentLive: (leadMs?: number) => void;
+  onRecordingStarted: (leadMs?: number) => void;
   requestStop: (source: StopSource) => void;
 };
 

@@ -9,7 +9,7 @@ import type { CaptureHost } from './capture';
 import type { CaptureAttempt } from './capture-attempt';
 import { createCaptureLossPolicy, type LossCause } from './capture-loss';
 import type { CaptureSound } from './capture-sound';
-import { clearPicture } from './clear-picture';
+import { waitForFrameWithoutCountdown } from './clear-picture';
 import {
   captureDisplayVideo,
   type DisplayRequest,
@@ -19,7 +19,7 @@ import {
   runDisplayRecaptureLoop,
   whyNoPicture,
 } from './display-capture';
-import { endTrack, isLive, stopTracks, watchTrackEnd } from './media-tracks';
+import { endTrack, isTrackLive, stopTracks, watchTrackEnd } from './media-tracks';
 import type { StartSteps } from './start-steps';
 import { isLowEndHere } from './this-computer';
 import { createTrackPictures } from './track-pictures';
@@ -93,7 +93,7 @@ export function createCapturedDisplay(options: CapturedDisplayOptions) {
 
   const loss = createCaptureLossPolicy({
     wantSystem: config.systemAudio === true,
-    videoLive: () => isLive(track),
+    videoLive: () => isTrackLive(track),
     audioLive: () => sound().hasSystemSound() && !isSystemSoundDropped,
     isStopping,
     recaptureFirst: isPatient,
@@ -128,7 +128,7 @@ export function createCapturedDisplay(options: CapturedDisplayOptions) {
     const ended = () => watched === track && lost('video');
     holdings.atEnd(watchTrackEnd(watched, ended));
     // The track may have ended during the countdown.
-    if (!isLive(watched)) ended();
+    if (!isTrackLive(watched)) ended();
   }
 
   function replace(stream: MediaStream) {
@@ -192,7 +192,7 @@ export function createCapturedDisplay(options: CapturedDisplayOptions) {
   return {
     pictures,
     isOverlayInPicture,
-    isLive: () => isLive(track),
+    isLive: () => isTrackLive(track),
     preview,
     showMirror,
     /**
@@ -228,7 +228,7 @@ export function createCapturedDisplay(options: CapturedDisplayOptions) {
      * Resolves when the countdown, which is being removed from the screen, no longer appears in the captured frames.
      */
     async whenClear(cleared: Promise<unknown>) {
-      if (isOverlayInPicture) await clearPicture(pictures, cleared);
+      if (isOverlayInPicture) await waitForFrameWithoutCountdown(pictures, cleared);
     },
   };
 }

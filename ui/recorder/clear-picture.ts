@@ -33,17 +33,17 @@ const LEAST_FADED = 2;
 type Pictures = Pick<TrackPictures, 'latest' | 'takenAfter'>;
 
 /** Waits for the first frame without a window that has just been removed from the display. */
-export const nextPicture = (display: Pictures) =>
+export const waitForRedrawnFrame = (display: Pictures) =>
   withTimeout(display.takenAfter(performance.now() + DRAWN_ANEW_WITHIN_MS), LIMIT_MS);
 
 /**
  * Waits for the first frame without the countdown, which is being removed from the screen. No time of the recording is
  * lost, however long that takes: the first frame of a video also covers the time before it.
  */
-export async function clearPicture(display: Pictures, cleared: Promise<unknown>) {
+export async function waitForFrameWithoutCountdown(display: Pictures, cleared: Promise<unknown>) {
   await cleared;
   const end = performance.now() + SEEN_LIMIT_MS;
-  await nextPicture(display);
+  await waitForRedrawnFrame(display);
   // A busy desktop draws some time after it learns that a window has closed. Only the frames show when it did.
   for (let shown = display.latest(); shown && (await hasCountdown(shown.frame)); shown = display.latest()) {
     const leftMs = end - performance.now();

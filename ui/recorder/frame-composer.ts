@@ -1,7 +1,7 @@
 import { type DrawingContext, drawAnnotations, drawWebcamBubble, type Stroke } from '../../capture/drawing/annotations';
 import type { Point, Rectangle, Size } from '../../platform';
 import { createPictureCopy } from './picture-copy';
-import { AT_REST, hexToRgba, type ZoomFrame } from './zoom-follower';
+import { hexToRgba, NO_ZOOM, type ZoomFrame } from './zoom-follower';
 
 const BACKGROUND = '#E8F0FF';
 const LEAST_ZOOM = 0.004;
@@ -19,8 +19,8 @@ export type Layers = {
   isFaceInDisplay: boolean;
 };
 
-export const NOTHING_OVER_IT: Layers = {
-  zoom: AT_REST,
+export const NO_LAYERS: Layers = {
+  zoom: NO_ZOOM,
   clickColour: '',
   strokes: [],
   face: null,

@@ -11,10 +11,10 @@ export function stopTracks(stream: MediaStream | null | undefined) {
   for (const track of stream?.getTracks() ?? []) track.stop();
 }
 
-export const isLive = (track: MediaStreamTrack | null | undefined): track is MediaStreamTrack =>
+export const isTrackLive = (track: MediaStreamTrack | null | undefined): track is MediaStreamTrack =>
   Boolean(track && track.readyState !== 'ended');
 
-export const liveAudioTrack = (stream: MediaStream | null | undefined) => stream?.getAudioTracks().find(isLive);
+export const liveAudioTrack = (stream: MediaStream | null | undefined) => stream?.getAudioTracks().find(isTrackLive);
 
 /** Calls back when the track ends by itself. Browsers don't report tracks that the page has stopped. */
 export function watchTrackEnd(track: MediaStreamTrack, ended: () => unknown): Unsubscribe {
@@ -36,14 +36,14 @@ export function endTrack(track: MediaStreamTrack | undefined) {
  * Returns the microphones, cameras and speakers. While the sound server hangs the list is empty, because the browser
  * would wait for it forever.
  */
-export async function devicesHere(): Promise<MediaDeviceInfo[]> {
+export async function listMediaDevices(): Promise<MediaDeviceInfo[]> {
   const asked = globalThis.navigator?.mediaDevices?.enumerateDevices();
   return (asked && (await withTimeout(asked, DEFAULT_WAIT_MS).catch(() => null))) ?? [];
 }
 
 async function devicesInASecond(): Promise<MediaDeviceInfo[]> {
   await new Promise((resolve) => setTimeout(resolve, ASK_EVERY_MS));
-  return devicesHere();
+  return listMediaDevices();
 }
 
 let nextLook: Promise<MediaDeviceInfo[]> | null = null;
@@ -82,7 +82,7 @@ export function watchDeviceChanges(changed: () => void): Unsubscribe {
 }
 
 /** Keeps everything that a capture has opened, and closes it at the end. What opens later is closed at once. */
-export function createHoldings() {
+export function createCaptureResources() {
   let tracks = new Set<MediaStreamTrack>();
   let ends: (() => void)[] = [];
   let isReleased = false;
@@ -111,7 +111,7 @@ export function createHoldings() {
       track.stop();
     },
     forgetEnded() {
-      tracks = new Set([...tracks].filter(isLive));
+      tracks = new Set([...tracks].filter(isTrackLive));
     },
     release() {
       isReleased = true;
@@ -124,4 +124,4 @@ export function createHoldings() {
   };
 }
 
-export type Holdings = ReturnType<typeof createHoldings>;
+export type CaptureResources = ReturnType<typeof createCaptureResources>;

@@ -1,4 +1,4 @@
-import { devicesHere, liveAudioTrack } from './media-tracks';
+import { listMediaDevices, liveAudioTrack } from './media-tracks';
 
 /** Chooses the microphone to open, and describes it for the log. */
 
@@ -41,7 +41,7 @@ function pickDefaultMic(devices: DeviceList, preferredId = ''): string {
 export async function openMicWithFallback(
   open: OpenMicrophone,
   constraints: AudioConstraints,
-  list: ListDevices = devicesHere,
+  list: ListDevices = listMediaDevices,
 ): Promise<MediaStream | null> {
   if (constraints === false) return null;
   const attempt = (audio: AudioConstraints) => open({ audio }).catch(() => null);

@@ -80,7 +80,7 @@ async function openRecorder(
           calls.push('capture.start');
           await started.said;
           session = 'one';
-          host.wentLive();
+          host.onRecordingStarted();
         },
         stop: note('stop'),
         pause: note('pause'),

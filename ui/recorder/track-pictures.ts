@@ -1,5 +1,5 @@
 import type { Rectangle } from '../../platform';
-import { isLive } from './media-tracks';
+import { isTrackLive } from './media-tracks';
 import { readTrack } from './track-reader';
 import { withoutShadow } from './window-shadow';
 
@@ -63,7 +63,7 @@ export function createTrackPictures(findWindow?: () => Promise<Rectangle | null>
     follow(track: MediaStreamTrack, { isShared = false }: { isShared?: boolean } = {}) {
       clearInterval(looking);
       look(track);
-      if (isShared) looking = setInterval(() => isLive(track) && look(track), LOOKS_AGAIN_AFTER_MS);
+      if (isShared) looking = setInterval(() => isTrackLive(track) && look(track), LOOKS_AGAIN_AFTER_MS);
     },
     /** Resolves with the first frame that was captured after the given time. */
     takenAfter(momentMs: number): Promise<TrackPicture> {

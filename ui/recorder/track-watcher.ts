@@ -1,4 +1,4 @@
-import { isLive, stopTracks, watchDeviceChanges, watchTrackEnd } from './media-tracks';
+import { isTrackLive, stopTracks, watchDeviceChanges, watchTrackEnd } from './media-tracks';
 
 type Timer = ReturnType<typeof setTimeout>;
 
@@ -90,7 +90,7 @@ export function createTrackWatcher({
 
   function unmuted() {
     muteTimer = forgetTimer(muteTimer);
-    if (isDropped && isLive(track) && !track.muted) {
+    if (isDropped && isTrackLive(track) && !track.muted) {
       generation += 1;
       restored();
     }
@@ -127,7 +127,7 @@ export function createTrackWatcher({
     const old = track;
     if (stream) detach();
     const adopted = stream && adopt(stream);
-    if (isLive(adopted)) {
+    if (isTrackLive(adopted)) {
       attach(adopted);
       restored();
       return;
@@ -161,7 +161,7 @@ export function createTrackWatcher({
 
   attach(track);
   const endDeviceWatch = onDeviceChange(() => void devicesChanged());
-  if (track && !isLive(track)) drop();
+  if (track && !isTrackLive(track)) drop();
 
   return () => {
     isDisposed = true;

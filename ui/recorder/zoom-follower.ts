@@ -31,7 +31,7 @@ export type ZoomFrame = {
   clicks: { u: number; v: number; fade: number }[];
 };
 
-export const AT_REST: ZoomFrame = { scale: 1, x: 0.5, y: 0.5, clicks: [] };
+export const NO_ZOOM: ZoomFrame = { scale: 1, x: 0.5, y: 0.5, clicks: [] };
 
 export type ZoomFollower = ReturnType<typeof createZoomFollower>;
 

@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react';
 import { bridge } from '../bridge';
-import { repeatInSight } from '../in-sight';
+import { repeatWhileVisible } from '../in-sight';
 import { Button, Field, showSnack } from '../kit';
 import { useLocale } from '../locale';
 import { useAction } from '../use-action';
@@ -19,7 +19,7 @@ export function SyncToCloudCard({ settings, save, account, typed, onType }: Sett
   const open = signedIn && (isShared || formOpen);
   const look = async () => isShared && (await bridge().dbStatus()).kind === 'sqlite';
   const [isAway, , lookAgain] = useAnswer(false, look, [isShared]);
-  useEffect(() => (isShared ? repeatInSight(lookAgain, SERVER_CHECK_MS) : undefined), [isShared, lookAgain]);
+  useEffect(() => (isShared ? repeatWhileVisible(lookAgain, SERVER_CHECK_MS) : undefined), [isShared, lookAgain]);
 
   const switchCatalogue = async (turnOn: boolean) => {
     setFormOpen(false);

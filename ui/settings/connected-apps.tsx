@@ -4,7 +4,7 @@ import { bridge } from '../bridge';
 import { errorMessageOr, failureCode, isSignInOver } from '../error-text';
 import { Button, showSnack } from '../kit';
 import { useLocale } from '../locale';
-import { createQuestions, useAnswer } from '../use-answer';
+import { createRequestTracker, useAnswer } from '../use-answer';
 import { SettingsCard, type SettingsCardProps } from './card';
 import { ConnectedAppRow, supplierOf } from './connected-app-row';
 import { SlackRow } from './connected-slack';
@@ -103,9 +103,9 @@ function useCalendars({ settings, account }: SettingsCardProps, setOpenPanel: (p
   const { t } = useLocale();
   const [status, , refresh] = useAnswer(null, () => bridge().calendarStatus());
   const [busy, setBusy] = useState<Calendar | null>(null);
-  const [signIns] = useState(createQuestions);
+  const [signIns] = useState(createRequestTracker);
   // If a sign-in ends after the card was closed, nobody needs its toast.
-  useEffect(() => signIns.overtake, [signIns]);
+  useEffect(() => signIns.ignorePending, [signIns]);
 
   async function connect(calendar: Calendar) {
     const { title, clientId, managedAs, addClient } = CALENDARS[calendar];

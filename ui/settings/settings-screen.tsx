@@ -6,7 +6,7 @@ import { ChoiceRow, showSnack } from '../kit';
 import { useLocale } from '../locale';
 import type { ScreenProps } from '../shell/screens';
 import { applyDarkMode } from '../theme';
-import { createQuestions, useAnswer } from '../use-answer';
+import { createRequestTracker, useAnswer } from '../use-answer';
 import { AboutFooter } from './about';
 import type { TypedSettings } from './card';
 import { cardsOf } from './cards';
@@ -81,17 +81,17 @@ function useSettings({ account, workspaceTick, onAccountChange, onSettingsChange
   const [typed, setTyped] = useState<(TypedSettings & { by?: string }) | null>(null);
   const typedHere = typed && typed.by === account?.userId ? typed : { catalogueUrl: settings?.postgresUrl || '' };
 
-  const [status] = useState(createQuestions);
+  const [status] = useState(createRequestTracker);
   // The account may have changed since the request, for example by a sign-out. That is newer than the answer.
   // biome-ignore lint/correctness/useExhaustiveDependencies: with each status that comes
-  useEffect(() => status.overtake(), [status, account]);
+  useEffect(() => status.ignorePending(), [status, account]);
   useEffect(() => {
     // If there is no answer, the window keeps what it knows of the account.
     void status.ask(bridge().accountStatus(), (now) => {
       latest.current.onAccountChange(now);
       if (now.signedIn && now.secretStorageError === NO_SECRETS) showSnack(latest.current.t('sessionOnlySecrets'));
     });
-    return status.overtake;
+    return status.ignorePending;
   }, [status]);
   const signedIn = Boolean(account?.signedIn);
   useEffect(() => {

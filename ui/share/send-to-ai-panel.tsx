@@ -7,7 +7,7 @@ import { Button, Icon, Menu, ServiceMark, showSnack } from '../kit';
 import { useLocale } from '../locale';
 import { useAction } from '../use-action';
 import { useAnswer } from '../use-answer';
-import { useClosing } from '../use-closing';
+import { useCloseOnOutsideClick } from '../use-close-on-outside-click';
 import { AI_APPS } from './ai-apps';
 
 /** These apps open with the summary filled in, unless it is too long. */
@@ -72,7 +72,7 @@ export function SendToAiPanel({ kind, id, folderPath, hasSummary, title, date }:
 function OpenInMenu({ disabled, onChoose }: { disabled: boolean; onChoose: (app: AiApp) => void }) {
   const { t } = useLocale();
   const [open, setOpen] = useState(false);
-  const area = useClosing(open, () => setOpen(false));
+  const area = useCloseOnOutsideClick(open, () => setOpen(false));
   const [settings] = useAnswer(null, () => bridge().getSettings());
   return (
     <div ref={area} className="anchor">

@@ -1,11 +1,11 @@
 import { useEffect, useState } from 'react';
-import type { Loss } from '../../core/lost-at-end';
+import type { Loss } from '../../core/quit-blockers';
 import { bridge } from '../bridge';
 import { useDialogKeys } from '../dialog-keys';
 import { ConfirmDialog } from '../kit';
 import { useLocale } from '../locale';
 import type { TextKey } from '../strings';
-import { savingEnds } from '../unsaved';
+import { waitForSaves } from '../unsaved';
 import { useAnswer } from '../use-answer';
 
 const LOSSES: Record<Loss, TextKey> = {
@@ -29,7 +29,7 @@ function Asked({ way, losses, onAnswered }: Question & { onAnswered: () => void 
   const { t } = useLocale();
   const box = useDialogKeys(onAnswered);
   // Saving text may just take longer than the program has waited. The program then quits as soon as the text is saved.
-  const wait = async () => (losses.includes('words') && (await savingEnds()) ? { way } : null);
+  const wait = async () => (losses.includes('words') && (await waitForSaves()) ? { way } : null);
   const [saved] = useAnswer(null, wait, [losses]);
   useEffect(() => {
     if (saved) void bridge()[saved.way]();

@@ -1,4 +1,4 @@
-import { untilSaved } from '../when-typing-ends';
+import { delayExitUntilSaved } from '../save-before-exit';
 
 /**
  * Puts what the main process has added to the notes, such as a line for a screenshot, below what the user has added
@@ -30,7 +30,7 @@ export function createLiveNotes({ save, show }: Outside) {
     written = notes;
     sent = notes;
     show(notes);
-    const isKept = await untilSaved(save(notes)).catch(() => false);
+    const isKept = await delayExitUntilSaved(save(notes)).catch(() => false);
     if (isKept && sent === notes) saved = notes;
     if (!isKept && written === notes) {
       written = before;

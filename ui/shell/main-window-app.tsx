@@ -11,7 +11,6 @@ import { LibraryMismatchScreen } from './library-mismatch-screen';
 import { createMainWindow, type MainWindow } from './main-window';
 import {
   goTo,
-  keepAnswered,
   livePage,
   livePageShown,
   type MainWindowState,
@@ -20,6 +19,7 @@ import {
   onMeetingPages,
   openFromAgenda,
   recordingChanged,
+  removeKeepQuestion,
   shownMeeting,
 } from './main-window-state';
 import { isProcessingCard } from './processing-card';
@@ -306,7 +306,7 @@ function Agenda({ state, mainWindow }: PartProps) {
       {...adAudience(state)}
       account={state.account}
       pendingKeep={state.pendingKeep[0] ?? null}
-      onKeepDone={mainWindow.by(keepAnswered)}
+      onKeepDone={mainWindow.by(removeKeepQuestion)}
       processing={state.processing}
       onDismissProcessing={mainWindow.dismissProcessing}
       onDeleted={mainWindow.by(meetingDeleted)}

@@ -9,19 +9,20 @@ import { accountReplaced, accountStatusArrived, firstScreen } from './account-ru
 import {
   meetingFinished,
   meetingUpdated,
-  ofCapture,
   recorderStatus,
   recordingFinished,
   recordingLive,
   recordingUpdated,
   stepProgress,
   trayRecord,
+  updateCapture,
 } from './capture-news';
 import {
   type Change,
   canTakeMeetingScreenshot,
   changed,
   goTo,
+  INITIAL_STATE,
   livePage,
   livePageShown,
   liveShowsProcessing,
@@ -33,14 +34,13 @@ import {
   recordButton,
   recordingChanged,
   recordPressed,
-  START,
   shownMeeting,
   showProcessing,
 } from './main-window-state';
 import type { ProcessingCardState } from './processing-card';
 
 const AMIRA: AccountView = { signedIn: true, configured: true, unlocked: true, libraryMismatch: null, userId: 'amira' };
-const IN: MainWindowState = { ...START, account: AMIRA, userId: 'amira' };
+const IN: MainWindowState = { ...INITIAL_STATE, account: AMIRA, userId: 'amira' };
 
 const recording = (id: string, more: Partial<RecordingView> = {}) => ({ id, ...more }) as RecordingView;
 const meeting = (id: string, status?: MeetingView['processing_status'], title = 'Design review') =>
@@ -323,7 +323,7 @@ test('keeps the page and the transcript when the window gets the focus during a 
   const state = stateAfter(
     IN,
     captureStarts(),
-    (now) => ofCapture(now, { transcript: 'Good morning.' }),
+    (now) => updateCapture(now, { transcript: 'Good morning.' }),
     (now) => goTo(now, 'meetings'),
   );
   expect(stateAfter(state, captureStarts())).toEqual(state);
@@ -393,7 +393,7 @@ describe('the account', () => {
     const ended = { ...AMIRA, signedIn: false, unlocked: false, error: 'Your sign-in has ended.' };
     const news = [ended, AMIRA, { ...AMIRA, signedIn: false, unlocked: false }];
     const { account } = stateAfter(
-      START,
+      INITIAL_STATE,
       ...news.map((one) => (state: MainWindowState) => accountStatusArrived(state, one)),
     );
     expect(account?.error).toBeUndefined();

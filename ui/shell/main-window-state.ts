@@ -105,7 +105,7 @@ export type MainWindowState = {
   lastMeetingErrorAt: number;
 };
 
-export const START: MainWindowState = {
+export const INITIAL_STATE: MainWindowState = {
   page: 'library',
   layout: 'grid',
   query: '',
@@ -293,10 +293,10 @@ export function recordPressed(state: MainWindowState, onboardingShown: boolean):
 }
 
 /** Adds a meeting about which to ask what to keep. One that is reported again after another attempt keeps its place. */
-export const keepAsked = ({ pendingKeep }: MainWindowState, meeting: MeetingView): Change =>
+export const addKeepQuestion = ({ pendingKeep }: MainWindowState, meeting: MeetingView): Change =>
   pendingKeep.some(({ id }) => id === meeting.id) ? {} : { pendingKeep: [...pendingKeep, meeting] };
 
-export const keepAnswered = ({ pendingKeep }: MainWindowState, meetingId: string): Change => ({
+export const removeKeepQuestion = ({ pendingKeep }: MainWindowState, meetingId: string): Change => ({
   pendingKeep: pendingKeep.filter(({ id }) => id !== meetingId),
 });
 
@@ -304,7 +304,7 @@ export const keepAnswered = ({ pendingKeep }: MainWindowState, meetingId: string
 export const meetingDeleted = (state: MainWindowState, meetingId: string): Change => ({
   ...(state.processing?.meetingId === meetingId && { processing: null, stepPercent: null }),
   ...(state.held?.meetingId === meetingId && { held: null }),
-  ...keepAnswered(state, meetingId),
+  ...removeKeepQuestion(state, meetingId),
 });
 
 /** For the banner: shows the progress of the finished meeting on the live page. */

@@ -8,7 +8,7 @@ import { useLocale } from '../locale';
 import { ReferralPanel } from '../referral/referral-panel';
 import { useUnsaved } from '../unsaved';
 import { useAnswer } from '../use-answer';
-import { useClosing } from '../use-closing';
+import { useCloseOnOutsideClick } from '../use-close-on-outside-click';
 
 type Open = 'menu' | 'invite' | null;
 
@@ -36,7 +36,7 @@ export function WorkspaceSwitcher({ onSwitched, inert }: { onSwitched: () => voi
   const [{ workspaces, activeId }, setRead, read] = useAnswer({ workspaces: [], activeId: '' }, readWorkspaces);
   const [open, setOpen] = useState<Open>(null);
   const [busy, setBusy] = useState(false);
-  const area = useClosing(open !== null, () => setOpen(null));
+  const area = useCloseOnOutsideClick(open !== null, () => setOpen(null));
   const current = workspaces.find(({ id }) => id === activeId) ?? workspaces[0];
 
   const toggle = (panel: Open) => {

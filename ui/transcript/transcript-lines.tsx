@@ -2,7 +2,7 @@ import { memo, useMemo } from 'react';
 import { classNames } from '../kit';
 import { useLocale } from '../locale';
 import { NameHighlighter } from '../people/name-highlighter';
-import { useDrawnSoFar } from '../use-drawn-so-far';
+import { useProgressiveRendering } from '../use-progressive-rendering';
 import { OnlyEnglish } from './only-english';
 
 /** The number of speakers with a colour of their own. */
@@ -34,7 +34,7 @@ type TranscriptLinesProps = {
 /** Shows who said what and when. Has to be inside an element with the class `transcript`. */
 export function TranscriptLines({ lines, names, heard = [] }: TranscriptLinesProps) {
   const pages = useMemo(() => pagesOf(lines), [lines]);
-  const drawn = useDrawnSoFar(pages.length);
+  const drawn = useProgressiveRendering(pages.length);
   const openPage = Math.floor((heard[0] ?? 0) / PAGE_LENGTH);
   return pages.map((page, i) => (
     <Page

@@ -1,5 +1,5 @@
 import { randomBytes } from 'node:crypto';
-import { oneAfterAnother } from '../../../core/one-after-another';
+import { createSerialQueue } from '../../../core/serial-queue';
 import { ENTRY_PATH, ORIGIN, ORIGIN_HOST, type OriginServer, SECRET_COOKIE } from '../../pages/origin';
 import type { HostWindows } from '../windows/host-windows';
 import { type Browser, type BrowserOptions, programsForbidden, startBrowser } from './browser';
@@ -68,7 +68,7 @@ type Page = {
 export function startPageBrowser({ hosts, origin, onStray, ...options }: PageBrowserOptions): PageBrowser {
   const { scale: browserScale } = options.setup;
   const pages = new Set<Page>();
-  const inTurn = oneAfterAnother();
+  const inTurn = createSerialQueue();
   let first: Page | null = expectPage();
   const browser = startBrowser({
     ...options,

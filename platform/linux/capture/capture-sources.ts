@@ -4,7 +4,7 @@ import { overlap } from '../../overlap';
 import { pictureOf } from '../desktop/pictures';
 import { type DisplayWatch, toPoints } from '../x11/displays';
 import { reply, type XLink } from '../x11/x-link';
-import { atomsFor, readProperty, WM_CLASS, WM_NAME, wordsOf } from '../x11/x-properties';
+import { atomsFor, readProperty, readUint32List, WM_CLASS, WM_NAME } from '../x11/x-properties';
 
 const VIEWABLE = 2;
 const PIXELS = 2;
@@ -88,7 +88,7 @@ export function createCaptureSources(
 
   async function listWindows(on: Screen, unseen = false): Promise<Found[]> {
     const { atoms, root } = on;
-    const listOf = async (name: number) => wordsOf(await property(on, root, name, 4_096));
+    const listOf = async (name: number) => readUint32List(await property(on, root, name, 4_096));
     const stacked = await listOf(atoms._NET_CLIENT_LIST_STACKING);
     // Some window managers don't report the stacking order until a window has been raised.
     const found = stacked.length > 0 ? stacked : await listOf(atoms._NET_CLIENT_LIST);
@@ -107,12 +107,12 @@ export function createCaptureSources(
       property(on, id, atoms._NET_WM_PID),
     ]);
     const name = title.toString() || oldTitle.toString('latin1');
-    const isPanel = wordsOf(kinds).some((kind) =>
+    const isPanel = readUint32List(kinds).some((kind) =>
       [atoms._NET_WM_WINDOW_TYPE_DESKTOP, atoms._NET_WM_WINDOW_TYPE_DOCK].includes(kind),
     );
     if ((!bounds && !unseen) || !name || isPanel) return null;
     const program = names.toString('latin1').split('\0')[1];
-    const [processId] = wordsOf(process);
+    const [processId] = readUint32List(process);
     return {
       id: `window:${id}`,
       kind: 'window',
@@ -133,7 +133,7 @@ export function createCaptureSources(
       reply<Size>((answered) => on.X.GetGeometry(id, answered)),
       property(on, id, on.atoms._GTK_FRAME_EXTENTS),
     ]);
-    const [left = 0, right = 0, top = 0, bottom = 0] = wordsOf(room);
+    const [left = 0, right = 0, top = 0, bottom = 0] = readUint32List(room);
     const content = { x: left, y: top, width: width - left - right, height: height - top - bottom };
     return { size: { width, height }, content };
   }
@@ -189,7 +189,7 @@ export function createCaptureSources(
   }
 
   async function iconOf(on: Screen, id: number): Promise<Picture | null> {
-    const words = wordsOf(await property(on, id, on.atoms._NET_WM_ICON, MOST_ICON_WORDS));
+    const words = readUint32List(await property(on, id, on.atoms._NET_WM_ICON, MOST_ICON_WORDS));
     const icons = iconsIn(words).sort((one, other) => one.size - other.size);
     const icon = icons.find(({ size }) => size >= ICON_SIZE) ?? icons.at(-1);
     if (!icon) return null;

@@ -1,8 +1,8 @@
 import { existsSync, readFileSync, watch } from 'node:fs';
 import { basename, dirname, join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
-import { oneAfterAnother } from '../../../core/one-after-another';
 import { type StartedProgram, startProgram } from '../../../core/run-program';
+import { createSerialQueue } from '../../../core/serial-queue';
 import { codeOf } from '../../../core/user-error';
 import type { Capture } from '../../index';
 import { endAudioProcesses } from '../browser/audio-process';
@@ -43,7 +43,7 @@ export function createSystemSound({
   let listening: StartedProgram | null = null;
   let isOver = false;
   // If one capture directly follows another, closing and opening would overlap.
-  const next = oneAfterAnother();
+  const next = createSerialQueue();
 
   /**
    * Removes sources that are left over from a crash, or from a sound server that hung when they should have been

@@ -152,7 +152,7 @@ export function createBus(socket: string | null): Bus {
 
       const socket = joinBus(path, {
         greeted: () =>
-          own.ask({ ...THE_BUS, member: 'Hello' }).then(() => {
+          own.ask({ ...BUS_DAEMON, member: 'Hello' }).then(() => {
             clearTimeout(limit);
             resolve(own);
           }, own.end),
@@ -269,7 +269,7 @@ export function createBus(socket: string | null): Bus {
   }
 
   function changeMatch(member: 'AddMatch' | 'RemoveMatch', rule: string) {
-    link?.ask({ ...THE_BUS, member, signature: 's', body: [rule] }).catch(() => {});
+    link?.ask({ ...BUS_DAEMON, member, signature: 's', body: [rule] }).catch(() => {});
   }
 
   function on(
@@ -298,7 +298,7 @@ export function createBus(socket: string | null): Bus {
 
   async function tellOwner(watch: { name: string; changed: (owner: string | null) => void }) {
     const owner = await link
-      ?.ask({ ...THE_BUS, member: 'GetNameOwner', signature: 's', body: [watch.name] })
+      ?.ask({ ...BUS_DAEMON, member: 'GetNameOwner', signature: 's', body: [watch.name] })
       .catch(() => null);
     if (watched.has(watch)) guarded(() => watch.changed((owner?.[0] as string) ?? null));
   }
@@ -346,9 +346,13 @@ export function createBus(socket: string | null): Bus {
   };
 }
 
-export const THE_BUS = { to: 'org.freedesktop.DBus', path: '/org/freedesktop/DBus', interface: 'org.freedesktop.DBus' };
+export const BUS_DAEMON = {
+  to: 'org.freedesktop.DBus',
+  path: '/org/freedesktop/DBus',
+  interface: 'org.freedesktop.DBus',
+};
 const ERRORS = 'org.freedesktop.DBus.Error.';
-const OWNERS = { from: THE_BUS.to, interface: THE_BUS.interface, member: 'NameOwnerChanged' };
+const OWNERS = { from: BUS_DAEMON.to, interface: BUS_DAEMON.interface, member: 'NameOwnerChanged' };
 
 const unknown = (kind: string, name: string) =>
   Object.assign(new Error(`There is no ${name} here.`), { code: ERRORS + kind });

@@ -2,7 +2,7 @@ import { eventMask, type XDisplay, type XEvent, type XShape } from 'x11';
 import type { MenuItem } from '../../index';
 import { readScale } from '../x11/displays';
 import { atom, reply, type XLink } from '../x11/x-link';
-import { readProperty, STRING, WM_NAME, WM_NORMAL_HINTS, WM_SIZE_HINTS, wordsOf } from '../x11/x-properties';
+import { readProperty, readUint32List, STRING, WM_NAME, WM_NORMAL_HINTS, WM_SIZE_HINTS } from '../x11/x-properties';
 import { showPopupMenu } from './popup-menu';
 import { rgba } from './status-notifier';
 
@@ -69,7 +69,7 @@ export function createDockedIcon(
     const owner = await reply<number>((answered) => client.GetSelectionOwner(atoms.selection, answered));
     const screen = display.screen[0];
     if (!owner || !screen) return;
-    const [visual = 0] = wordsOf(await readProperty(client, owner, atoms.visual));
+    const [visual = 0] = readUint32List(await readProperty(client, owner, atoms.visual));
     const transparent = Boolean(screen.depths[32]?.[visual]);
     const size = Math.round(WANTED * (await readScale(client, screen.root)));
     // This can run twice at the same time: when an icon is wanted, and when the panel announces itself.

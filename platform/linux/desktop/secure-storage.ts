@@ -1,9 +1,9 @@
 import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto';
-import { oneAfterAnother } from '../../../core/one-after-another';
+import { createSerialQueue } from '../../../core/serial-queue';
 import { promiseWithTimeout, withTimeout } from '../../../core/time-limit';
 import { userError } from '../../../core/user-error';
 import type { Keyring, Unsubscribe } from '../../index';
-import { type Bus, THE_BUS, variant } from './bus';
+import { BUS_DAEMON, type Bus, variant } from './bus';
 
 const KEYRING = { to: 'org.freedesktop.secrets', path: '/org/freedesktop/secrets' };
 const SERVICE = 'org.freedesktop.Secret.Service';
@@ -39,7 +39,7 @@ export function createSecureStorage(bus: Bus): Keyring & { start(): Promise<void
   /** The keyring was opened after the start. */
   let cameLate = false;
   let opening: Promise<void> | null = null;
-  const inTurn = oneAfterAnother();
+  const inTurn = createSerialQueue();
   const subscriptions: Unsubscribe[] = [];
   const listeners = new Set<() => void>();
 
@@ -168,7 +168,7 @@ const askIn = (bus: Bus) => (member: string, signature: string, body: unknown[])
 
 async function isKdeWallet(bus: Bus): Promise<boolean> {
   const ownerOf = async (name: string) => {
-    const owner = bus.call({ ...THE_BUS, member: 'GetNameOwner', signature: 's', body: [name] });
+    const owner = bus.call({ ...BUS_DAEMON, member: 'GetNameOwner', signature: 's', body: [name] });
     return (await owner.catch(() => [null]))[0];
   };
   const [keyring, ...wallets] = await Promise.all([KEYRING.to, ...KDE_WALLETS].map(ownerOf));
@@ -183,7 +183,7 @@ async function startKdeWallet(bus: Bus): Promise<boolean> {
   const { KDE_SESSION_VERSION: isKde, PAM_KWALLET5_LOGIN: comesWithLogin } = process.env;
   if (!isKde || comesWithLogin) return false;
   const starts = (name: string) =>
-    bus.call({ ...THE_BUS, member: 'StartServiceByName', signature: 'su', body: [name, 0] }).then(
+    bus.call({ ...BUS_DAEMON, member: 'StartServiceByName', signature: 'su', body: [name, 0] }).then(
       () => true,
       () => false,
     );

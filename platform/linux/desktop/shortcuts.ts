@@ -1,5 +1,5 @@
 import type { XDisplay, XEvent } from 'x11';
-import { oneAfterAnother } from '../../../core/one-after-another';
+import { createSerialQueue } from '../../../core/serial-queue';
 import type { Shortcuts } from '../../index';
 import { reply, type XLink } from '../x11/x-link';
 
@@ -117,7 +117,7 @@ export function createShortcuts(x: XLink): Shortcuts & { close(): void } {
   let lastRelease = { keycode: 0, time: 0 };
   // Grabs are answered late. They run one after another, so that a chord that is released and registered again ends up
   // in the right state.
-  const next = oneAfterAnother();
+  const next = createSerialQueue();
 
   async function listen(): Promise<XDisplay | null> {
     const display = await x.open();

@@ -1,6 +1,6 @@
 import type { Sharp } from 'sharp';
 import type { MenuItem, Unsubscribe } from '../../index';
-import { type Bus, THE_BUS } from './bus';
+import { BUS_DAEMON, type Bus } from './bus';
 import { serveMenu } from './bus-menu';
 
 const WATCHER = 'org.kde.StatusNotifierWatcher';
@@ -84,7 +84,7 @@ export function createStatusNotifier(
 
   async function register() {
     await bus.call({
-      ...THE_BUS,
+      ...BUS_DAEMON,
       member: 'RequestName',
       signature: 'su',
       body: [name, 0],
@@ -116,7 +116,7 @@ export function createStatusNotifier(
       // Panels remove an icon when its bus name is released.
       bus
         .call({
-          ...THE_BUS,
+          ...BUS_DAEMON,
           member: 'ReleaseName',
           signature: 's',
           body: [name],

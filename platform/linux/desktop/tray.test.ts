@@ -4,7 +4,7 @@ import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { eventMask, type XEvent } from 'x11';
 import { eventually, startBus, startDisplay, startPanel } from '../../../tests/desktop';
 import { atom, createXLink } from '../x11/x-link';
-import { readProperty, WM_NORMAL_HINTS, wordsOf } from '../x11/x-properties';
+import { readProperty, readUint32List, WM_NORMAL_HINTS } from '../x11/x-properties';
 import { createBus } from './bus';
 import { createTray } from './tray';
 
@@ -107,7 +107,7 @@ test('puts a small window with its own menu into a panel that embeds windows', a
     const icon = name === 'ClientMessage' && type === opcode && data[2];
     if (!icon) return;
     // Like MATE's panel, makes the icon as large as its minimum size.
-    const [, , , , , width = 1, height = 1] = wordsOf(await readProperty(client, icon, WM_NORMAL_HINTS));
+    const [, , , , , width = 1, height = 1] = readUint32List(await readProperty(client, icon, WM_NORMAL_HINTS));
     client.ReparentWindow(icon, window, 0, 0);
     client.MoveResizeWindow(icon, 0, 0, width, height);
     client.MapWindow(icon);

@@ -1,7 +1,7 @@
 import { pathToFileURL } from 'node:url';
 import type { XClient, XEvent } from 'x11';
 import { reply, type XLink } from '../x11/x-link';
-import { ATOM, atomsFor, readProperty, wordsOf } from '../x11/x-properties';
+import { ATOM, atomsFor, readProperty, readUint32List } from '../x11/x-properties';
 
 const PROTOCOL = 5;
 const FIRST_BUTTON = 0x100;
@@ -78,7 +78,7 @@ export function createFileDrag(link: XLink) {
       for (let window = root; ; ) {
         const { child } = await reply<{ child: number }>((answered) => X.QueryPointer(window, answered));
         if (!child) return null;
-        const [version] = wordsOf(await readProperty(X, child, atoms.XdndAware));
+        const [version] = readUint32List(await readProperty(X, child, atoms.XdndAware));
         if (version) return { window: child, version: Math.min(PROTOCOL, version), accepts: false, asked: false };
         window = child;
       }

@@ -8,13 +8,13 @@ import {
   ATOM,
   CARDINAL,
   readProperty,
+  readUint32List,
   STRING,
   WM_CLASS,
   WM_HINTS,
   WM_NAME,
   WM_NORMAL_HINTS,
   WM_SIZE_HINTS,
-  wordsOf,
 } from '../x11/x-properties';
 import type { HostOptions, Screen } from './host-windows';
 
@@ -144,7 +144,7 @@ export function createManagerTalk({ X, root, atoms, glass }: Screen, id: number,
     },
 
     async isMinimized(): Promise<boolean> {
-      const [state] = wordsOf(await readProperty(X, id, atoms.WM_STATE));
+      const [state] = readUint32List(await readProperty(X, id, atoms.WM_STATE));
       return state === ICONIC_STATE;
     },
   };

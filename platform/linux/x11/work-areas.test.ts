@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { inPixels, withoutPanels } from './work-areas';
+import { correctKdeWorkArea, withoutPanels } from './work-areas';
 
 const SMALL = { x: 0, y: 0, width: 1366, height: 768 };
 const BESIDE = { x: 1366, y: 0, width: 1920, height: 1080 };
@@ -50,7 +50,7 @@ test.each([
 ])(
   'finds the work area after the scale has become %s',
   (_name, [x = 0, y = 0, width = 0, height = 0], desktop, area) => {
-    const read = inPixels({ x, y, width, height }, { width: 1920, height: 1200 }, desktop);
+    const read = correctKdeWorkArea({ x, y, width, height }, { width: 1920, height: 1200 }, desktop);
     expect(Object.values(read)).toEqual(area);
   },
 );

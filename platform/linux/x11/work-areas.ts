@@ -2,7 +2,7 @@ import type { XClient } from 'x11';
 import type { Rectangle, Size } from '../../index';
 import { overlap } from '../../overlap';
 import { atom, reply } from './x-link';
-import { readProperty, wordsOf } from './x-properties';
+import { readProperty, readUint32List } from './x-properties';
 
 /**
  * Returns which part of each monitor the desktop's panels leave free. `_NET_WORKAREA` isn't enough for several
@@ -10,7 +10,8 @@ import { readProperty, wordsOf } from './x-properties';
  * subtracts its height from the large monitor as well.
  */
 export async function readWorkAreas(X: XClient, root: number, monitors: Rectangle[]): Promise<Rectangle[]> {
-  const read = async (window: number, name: string) => wordsOf(await readProperty(X, window, await atom(X, name)));
+  const read = async (window: number, name: string) =>
+    readUint32List(await readProperty(X, window, await atom(X, name)));
   const screen = await reply<Size>((answered) => X.GetGeometry(root, answered));
   if (monitors.length > 1) {
     // Set by GNOME and related desktops, whose panels don't have to be windows.
@@ -25,7 +26,7 @@ export async function readWorkAreas(X: XClient, root: number, monitors: Rectangl
   }
   const [shared] = rectanglesIn(await read(root, '_NET_WORKAREA'));
   const [desktopWidth] = await read(root, '_NET_DESKTOP_GEOMETRY');
-  return monitors.map((monitor) => within(monitor, shared ? [inPixels(shared, screen, desktopWidth)] : []));
+  return monitors.map((monitor) => within(monitor, shared ? [correctKdeWorkArea(shared, screen, desktopWidth)] : []));
 }
 
 /**
@@ -33,7 +34,11 @@ export async function readWorkAreas(X: XClient, root: number, monitors: Rectangl
  * of the desktop in pixels of the old scale. As soon as a panel changes, the work area is right again, but the desktop's
  * size isn't. So this returns the larger of both readings that fits on the screen.
  */
-export function inPixels({ x, y, width, height }: Rectangle, screen: Size, desktopWidth = screen.width): Rectangle {
+export function correctKdeWorkArea(
+  { x, y, width, height }: Rectangle,
+  screen: Size,
+  desktopWidth = screen.width,
+): Rectangle {
   const [largest] = [1, screen.width / desktopWidth]
     .map((factor) => {
       const times = (length: number) => Math.round(length * factor);

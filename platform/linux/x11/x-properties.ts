@@ -30,5 +30,5 @@ export async function readProperty(X: XClient, id: number, name: number, words =
 }
 
 /** Reads a property that is a list of numbers. */
-export const wordsOf = (data: Buffer): number[] =>
+export const readUint32List = (data: Buffer): number[] =>
   Array.from({ length: data.length >> 2 }, (_, index) => data.readUInt32LE(index * 4));

@@ -1,7 +1,7 @@
 import { useEffect, useState } from 'react';
 
 /** Returns how many parts of a long page to render so far. Rendering all of them at once would block the window. */
-export function useDrawnSoFar(count: number) {
+export function useProgressiveRendering(count: number) {
   const [drawn, setDrawn] = useState(1);
   useEffect(() => {
     if (drawn >= count) return;

@@ -13,7 +13,7 @@ type Outside = { accountHome: () => string; now: () => number };
  * start. A call of which only the program is known isn't saved, because it would suppress all questions about that
  * program.
  */
-function putAsideIn(home: string, now: () => number) {
+function suppressedMeetingsIn(home: string, now: () => number) {
   const path = join(home, 'meetings-put-aside.json');
   const isCurrent = ({ until }: Suppression) => until === null || until > now();
   const stored = () => ((readJsonRecord(path)?.meetings ?? []) as Suppression[]).filter(isCurrent);
@@ -55,17 +55,17 @@ function putAsideIn(home: string, now: () => number) {
   };
 }
 
-export type PutAside = ReturnType<typeof putAsideIn>;
+export type SuppressedMeetings = ReturnType<typeof suppressedMeetingsIn>;
 
 /**
  * Returns a function that finds what the current account has put aside. Code that waits must keep its result, because
  * the account may change meanwhile.
  */
-export function createPutAside({ accountHome, now }: Outside): () => PutAside {
-  const ofHomes = new Map<string, PutAside>();
+export function createSuppressedMeetings({ accountHome, now }: Outside): () => SuppressedMeetings {
+  const ofHomes = new Map<string, SuppressedMeetings>();
   return () => {
     const home = accountHome();
-    const known = ofHomes.get(home) ?? putAsideIn(home, now);
+    const known = ofHomes.get(home) ?? suppressedMeetingsIn(home, now);
     ofHomes.set(home, known);
     return known;
   };

@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import { openMeetings } from '../tests/meetings';
-import { askedMeetings } from './asked-meetings';
+import { listAskableMeetings } from './askable-meetings';
 
 test('finds all meetings for questions, in the catalogue and in folders, with their workspaces', async () => {
   vi.stubEnv('TZ', 'Australia/Sydney');
@@ -26,7 +26,7 @@ test('finds all meetings for questions, in the catalogue and in folders, with th
     writeFileSync(join(found, 'meeting.json'), JSON.stringify({ id: 'launch', title: 'Launch', org_id: 'studio' }));
     writeFileSync(join(found, 'summary.md'), 'We ship.');
 
-    const meetings = await askedMeetings(opened);
+    const meetings = await listAskableMeetings(opened);
     expect(meetings).toMatchObject([
       { id: 'launch', title: 'Launch', summary: 'We ship.', orgId: 'studio' },
       { id: 'budget', title: 'Budget', date: '2026-02-03', summary: 'Omar sends it.', orgId: 'team' },

@@ -7,7 +7,7 @@ const GROWTH = 1.2;
  * fails: it reloads the file and returns the time at which to continue, which is 0 if all the rest is damaged. It
  * returns null if nothing helps. `tell` is called once, when the first part is skipped.
  */
-export function createDamagePass(tell: () => void) {
+export function createDamageSkipper(tell: () => void) {
   let last = { from: 0, to: Number.NaN, by: 0 };
   let hasTold = false;
   return (media: HTMLMediaElement): number | null => {

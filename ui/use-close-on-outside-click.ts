@@ -4,7 +4,7 @@ import { useEffect, useRef } from 'react';
  * Closes a menu or panel when the user presses the mouse outside its area, or presses Escape. Escape also moves the
  * focus back to the button that opened it.
  */
-export function useClosing<Area extends HTMLElement = HTMLDivElement>(open: boolean, close: () => void) {
+export function useCloseOnOutsideClick<Area extends HTMLElement = HTMLDivElement>(open: boolean, close: () => void) {
   const area = useRef<Area>(null);
   const latest = useRef(close);
   latest.current = close;

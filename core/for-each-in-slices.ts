@@ -4,7 +4,7 @@ import { setImmediate as nextTurn } from 'node:timers/promises';
 const SLICE_MS = 3;
 
 /** Goes through a long list in short steps, so that everything else can run in between. */
-export async function inSlices<Item>(items: Iterable<Item>, work: (item: Item) => unknown): Promise<void> {
+export async function forEachInSlices<Item>(items: Iterable<Item>, work: (item: Item) => unknown): Promise<void> {
   let sliceEnd = performance.now() + SLICE_MS;
   for (const item of items) {
     const pending = work(item);

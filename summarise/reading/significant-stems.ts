@@ -13,7 +13,7 @@ const COMMON = new Set(
   ),
 );
 
-export const tellingWords = (text: string): ReadonlySet<string> =>
+export const significantStems = (text: string): ReadonlySet<string> =>
   new Set(
     normalisedWords(text)
       .filter((word) => !COMMON.has(word))

@@ -11,7 +11,7 @@ const ARRIVES_WITHIN_MS = 2000;
  * Mixes several tracks into one sound without gaps. Each track is placed by the time at which it was captured, on the
  * clock of `performance.now`. Where a track delivers nothing, it is silent.
  */
-export function createHearing(onSound: (piece: SoundPiece) => void) {
+export function createTrackMixer(onSound: (piece: SoundPiece) => void) {
   const timeline = createSoundTimeline(performance.now());
   /**
    * Until when each track has delivered sound, and how often the timer has fired since. Unlike a clock, the timer

@@ -1,10 +1,10 @@
 /** What the user would lose. */
 export type Loss = 'capture' | 'export' | 'share' | 'recording' | 'words';
 
-export type LostAtEnd = ReturnType<typeof createLostAtEnd>;
+export type QuitBlockers = ReturnType<typeof createQuitBlockers>;
 
 /** Keeps track of work that the next start can't continue. If the user quits during such work, Tavlo asks first. */
-export function createLostAtEnd() {
+export function createQuitBlockers() {
   const running = new Map<Promise<unknown>, Loss>();
   return {
     during(loss: Loss, work: Promise<unknown>) {

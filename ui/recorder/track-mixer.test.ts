@@ -2,9 +2,9 @@ import { build } from 'esbuild';
 import type { Browser } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { openBrowser } from '../../tests/browser';
-import type { createHearing as CreateHearing } from './hearing';
+import type { createTrackMixer as CreateTrackMixer } from './track-mixer';
 
-declare const createHearing: typeof CreateHearing;
+declare const createTrackMixer: typeof CreateTrackMixer;
 
 let browser: Browser;
 beforeAll(async () => {
@@ -13,7 +13,7 @@ beforeAll(async () => {
 afterAll(() => browser?.close());
 
 test('loses no sound while the page is busy for seconds', async () => {
-  const contents = `import { createHearing } from './hearing'; Object.assign(window, { createHearing })`;
+  const contents = `import { createTrackMixer } from './track-mixer'; Object.assign(window, { createTrackMixer })`;
   const { outputFiles } = await build({
     stdin: { contents, resolveDir: __dirname, loader: 'ts' },
     bundle: true,
@@ -31,7 +31,7 @@ test('loses no sound while the page is busy for seconds', async () => {
     let silent = 0;
     let longest = 0;
     let isHeard = false;
-    const hearing = createHearing(({ planes: [plane = []] }) => {
+    const hearing = createTrackMixer(({ planes: [plane = []] }) => {
       for (const sample of plane) {
         silent = Math.abs(sample) > 0.001 ? 0 : silent + 1;
         isHeard ||= silent === 0;

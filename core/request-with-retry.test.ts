@@ -1,6 +1,6 @@
 import { setTimeout as wait } from 'node:timers/promises';
 import { expect, test, vi } from 'vitest';
-import { askPatiently } from './ask-patiently';
+import { requestWithRetry } from './request-with-retry';
 
 vi.mock('node:timers/promises', () => ({ setTimeout: vi.fn(async () => {}) }));
 
@@ -16,7 +16,7 @@ test.each([
   vi.mocked(wait).mockClear();
   const busy = new Response(null, { status: 429, headers: retryAfter ? { 'Retry-After': retryAfter } : {} });
   const answers = [busy, new Response('done')];
-  const { status } = await askPatiently(async () => answers.shift() as Response, patience);
+  const { status } = await requestWithRetry(async () => answers.shift() as Response, patience);
   expect(vi.mocked(wait).mock.calls.map(([ms]) => ms)).toEqual(pauses);
   expect(status).toBe(pauses.length ? 200 : 429);
 });

@@ -2,7 +2,7 @@
  * Runs work in the order in which it comes: each piece starts when the one before has ended, even if that failed. The
  * caller gets the result of its own piece.
  */
-export function oneAfterAnother() {
+export function createSerialQueue() {
   let last: Promise<unknown> = Promise.resolve();
   return function inTurn<Result>(work: () => Promise<Result>): Promise<Result> {
     const result = last.then(work);
@@ -15,8 +15,8 @@ export function oneAfterAnother() {
  * Shares an answer that takes long among several callers. While one answer is being made, all new callers wait for the
  * next one together, so nobody gets an answer that was begun before they asked.
  */
-export function answerTogether<Answer>(make: () => Promise<Answer>): () => Promise<Answer> {
-  const inTurn = oneAfterAnother();
+export function coalesceCalls<Answer>(make: () => Promise<Answer>): () => Promise<Answer> {
+  const inTurn = createSerialQueue();
   let next: Promise<Answer> | null = null;
   return () => {
     next ??= inTurn(() => {
@@ -31,7 +31,7 @@ export function answerTogether<Answer>(make: () => Promise<Answer>): () => Promi
  * Runs work on the same record one after another, because each edit builds on what the one before has stored. The main
  * process and every window have their own queues.
  */
-export function createTurns() {
+export function createRecordQueues() {
   const turns = new Map<string, Promise<unknown>>();
   return function inTurn<Result>(record: string, work: () => Promise<Result>): Promise<Result> {
     const turn = (turns.get(record) ?? Promise.resolve()).then(work, work);

@@ -20,7 +20,7 @@ type Patience = {
 };
 
 /** Repeats a request after the pause that a busy service asks for. It hasn't acted on the refused request. */
-export async function askPatiently<Answer extends Answered>(
+export async function requestWithRetry<Answer extends Answered>(
   ask: (signal: AbortSignal) => Promise<Answer>,
   { signal, limitMs, repeatable = false, withFile = false }: Patience,
 ): Promise<Answer> {

@@ -8,12 +8,12 @@ const KEY_BYTES = 20;
 const RECORD_BYTES = KEY_BYTES + DIMENSIONS * Float32Array.BYTES_PER_ELEMENT;
 
 /** At most this many summaries are searched by their meaning. */
-export const MOST_MEANINGS = 5000;
+export const MAX_EMBEDDINGS = 5000;
 
 const keyOf = (text: string) => createHash('sha1').update(text).digest('hex');
 
 /** Stores the meanings of texts in a file, because the model needs a good part of a second to read a summary. */
-export function createMeanings(file: string) {
+export function createEmbeddingCache(file: string) {
   const known = new Map<string, Float32Array>();
   let opened: Promise<void> | null = null;
 
@@ -40,7 +40,7 @@ export function createMeanings(file: string) {
     async add(text: string, meaning: Float32Array) {
       const key = keyOf(text);
       // Most of them belong to summaries that have changed since.
-      if (known.size > MOST_MEANINGS) {
+      if (known.size > MAX_EMBEDDINGS) {
         known.clear();
         await rm(file, { force: true });
       }

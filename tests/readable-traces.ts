@@ -75,7 +75,7 @@ function isFullOf(colour: Colour, pixels: Buffer): boolean {
  * Finds all places below a folder where anybody could read one of the words or see one of the colours. Returns them as
  * `file: word`.
  */
-export async function openOnDisk(folder: string, { words, colours }: Traces): Promise<string[]> {
+export async function findReadableTraces(folder: string, { words, colours }: Traces): Promise<string[]> {
   const found = new Set<string>();
   for (const entry of readdirSync(folder, { recursive: true, withFileTypes: true })) {
     if (!entry.isFile() || MODELS.test(entry.parentPath)) continue;

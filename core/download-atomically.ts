@@ -24,7 +24,7 @@ type Fetching = {
  * Downloads a file beside its destination and moves it there once it is complete, because nothing checks a file at the
  * destination again.
  */
-export async function fetchWhole(path: string, proof: FileProof, { fetch, wrongFile, signal }: Fetching) {
+export async function downloadAtomically(path: string, proof: FileProof, { fetch, wrongFile, signal }: Fetching) {
   const { bytes = 0, sha256, mark = '' } = proof;
   const part = `${path}.part`;
   const size = async () => (await stat(part).catch(() => null))?.size ?? 0;
