@@ -1,4 +1,4 @@
-import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
@@ -113,8 +113,10 @@ test('ends a transcriber that has stopped reading together with its capture', as
     require('fs').writeFileSync('FOLDER/pid', String(process.pid));
     say({ type: 'ready' });
     setInterval(() => {}, 1000);`);
-  await vi.waitFor(() => expect(existsSync(join(userData, 'pid'))).toBe(true));
-  const pid = Number(readFileSync(join(userData, 'pid'), 'utf8'));
+  // The file exists a moment before the number is in it.
+  const readPid = () => Number(readFileSync(join(userData, 'pid'), 'utf8'));
+  await vi.waitFor(() => expect(readPid()).toBeGreaterThan(0));
+  const pid = readPid();
   speak(session, 2000);
   await session.finalize({ timeoutMs: 100 });
   session.close();

@@ -76,8 +76,10 @@ test('ends a running tool when it is stopped, and deletes the audio', async () =
   writeFileSync(tool, `#!/bin/sh\necho $$ > ${folder}/pid\nsleep 100\n`);
   const { diarizer, labelled } = listenTo(() => ({ pcm: new Uint8Array(5 * SECOND).fill(9), startMs: 0 }), tools);
   const running = diarizer.runDiarization();
-  await vi.waitFor(() => expect(existsSync(join(folder, 'pid'))).toBe(true), { timeout: 20_000 });
-  const pid = readFileSync(join(folder, 'pid'), 'utf8').trim();
+  // The file exists a moment before the number is in it.
+  const readPid = () => Number(readFileSync(join(folder, 'pid'), 'utf8'));
+  await vi.waitFor(() => expect(readPid()).toBeGreaterThan(0), { timeout: 20_000 });
+  const pid = readPid();
   diarizer.stop();
   await running;
   expect(labelled).toEqual([]);
