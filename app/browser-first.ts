@@ -13,6 +13,8 @@ import { applyBakedPublicConfig, checkoutEnvFile, loadEnvFile, reloadRepoEnv } f
 /**
  * The program starts here and continues in `main.ts`. The browser takes longer to start than everything else, so it is
  * launched before the rest of the program is even loaded. Import as little as possible here.
+ *
+ * Importing this file already fills `process.env` and chooses the data folder. `launchBrowser` does the rest.
  */
 
 // The name in the system's list of running programs.
@@ -34,7 +36,7 @@ export const forTests = !isPackaged && envFlag(process.env, 'TAVLO_E2E');
 
 type Hooks = {
   /** The user has started the program again, and expects to see the window of this copy. */
-  showMainWindow: ShowAgain;
+  showAgain: ShowAgain;
   desktopEnded: () => unknown;
 };
 
@@ -51,10 +53,10 @@ async function refuseStart(sentence: string): Promise<never> {
 }
 
 /** Launches the browser. Ends the program if it can't run here or is already running. */
-export async function launchBrowser({ showMainWindow, desktopEnded }: Hooks): Promise<void> {
+export async function launchBrowser({ showAgain, desktopEnded }: Hooks): Promise<void> {
   const readiness = platform.readiness();
   if (!readiness.ok) return refuseStart(readiness.sentence);
-  const lock = await platform.takeInstanceLock(userData, showMainWindow);
+  const lock = await platform.takeInstanceLock(userData, showAgain);
   if (lock === 'shown') {
     console.log('Tavlo is already running, and has brought up its window.');
     process.exit(0);

@@ -21,15 +21,19 @@ if (isSmokeTest()) {
   void start();
 }
 
-/** Loads the program only here, because the smoke test must not load it: that would take the lock and open windows. */
+/**
+ * Starts the program. It's only imported here, because the import alone already reads the `.env` files and chooses the
+ * data folder. The smoke test needs neither.
+ */
 async function start() {
   const { launchBrowser } = await import('./browser-first.js');
   const program = () => import('./main.js');
   const launched = launchBrowser({
-    showMainWindow: async () => (await program()).showMainWindow(),
-    desktopEnded: async () => (await program()).quit(),
+    showAgain: async () => (await program()).showAgain(),
+    desktopEnded: async () => (await program()).quitWithoutAsking(),
   });
-  // Loading the rest of the program blocks everything else, so the browser is launched first.
+  // Loading the rest of the program blocks everything else, so the browser is launched first. If that has failed,
+  // `runProgram` tells the user.
   await launched.catch(() => {});
   await (await program()).runProgram(launched);
 }

@@ -31,8 +31,9 @@ export function createLeaveQuestion({ state, bridge, quitBlockers, showMainWindo
     if (!isSaved) losses.push('words');
     if (!losses.length) return false;
     showMainWindow();
-    const answer = state.mainWindow?.evaluate<boolean>('true').catch(() => false);
-    if (!answer || !(await withTimeout(answer, PAGE_ANSWERS_WITHIN_MS))) return false;
+    // A page that doesn't even answer this can't show the question, so Tavlo quits without it.
+    const answers = state.mainWindow?.evaluate<boolean>('true').catch(() => false);
+    if (!answers || !(await withTimeout(answers, PAGE_ANSWERS_WITHIN_MS))) return false;
     bridge.push(state.mainWindow, 'onLeaveQuestion', way, losses);
     return true;
   }
@@ -48,7 +49,10 @@ export function createLeaveQuestion({ state, bridge, quitBlockers, showMainWindo
   return {
     quit: unlessAsked('quit'),
     restart: unlessAsked('restart'),
-    /** Called when another copy is started. During a save, it isn't clear yet whether this copy will end. */
+    /**
+     * Called when the user starts Tavlo although it is already running. If they have just quit this copy, waits until
+     * it is clear whether it ends. Returns false if it does, and then the new copy starts.
+     */
     async showAgain() {
       await deciding;
       return showMainWindow();

@@ -13,15 +13,15 @@ type Parts = {
   platform: Pick<Platform, 'name' | 'shortcuts' | 'releaseInstanceLock' | 'stop' | 'dialogs'>;
   /** Ends our child processes and saves what is still in memory, without waiting for anything. */
   saveAtOnce: () => void;
-  /** Finishes the program's work, whatever the reason for leaving. This may not take longer than the limit. */
+  /** Finishes the program's work, whatever the reason for leaving. After a time limit, the program ends anyway. */
   finishWork: () => Promise<unknown>;
   /** What to tell the user about a start that failed. */
   startupFailureText: (error: unknown) => string;
 };
 
 /**
- * What to tell the supervisor of a run from the checkout. For a restart, it starts the new copy and keeps the local
- * services for it.
+ * What to tell the supervisor of a run from the checkout (`tools/start.mjs`). For a restart, it starts the new copy and
+ * keeps the local services for it. After a quit, it exits with 0, although the program exits with 1.
  */
 type Wish = 'quit' | 'restart';
 
@@ -72,17 +72,18 @@ export function createLeaving({ state, packaged, platform, ...parts }: Parts) {
     await Promise.race([parts.finishWork(), limit]).catch((error) => console.error('tavlo: leaving', error));
     await exitNow(code, wish);
   }
-  const quitNormally = () => leave(0);
+  /** For the end of the desktop and for signals. The user's own Quit is `quitTavlo`. */
+  const quitWithoutAsking = () => leave(0);
 
   return {
-    quitNormally,
+    quitWithoutAsking,
 
-    /** The system asks the program to end, because the user logs out or the computer shuts down. */
+    /** Quits when a signal says so: the user presses Ctrl+C, logs out, or shuts the computer down. */
     quitWhenTold() {
-      for (const signal of ['SIGINT', 'SIGTERM'] as const) process.on(signal, () => void quitNormally());
+      for (const signal of ['SIGINT', 'SIGTERM'] as const) process.on(signal, () => void quitWithoutAsking());
       // The terminal was closed. With `nohup`, the program has no terminal left and is meant to keep running.
       const hasTerminal = [0, 1, 2].some(isatty);
-      process.on('SIGHUP', () => hasTerminal && void quitNormally());
+      process.on('SIGHUP', () => hasTerminal && void quitWithoutAsking());
     },
 
     /**
@@ -99,9 +100,10 @@ export function createLeaving({ state, packaged, platform, ...parts }: Parts) {
       });
     },
 
+    /** Called when the user quits, after `leave-question.ts` has asked about work that would be lost. */
     quitTavlo: () => void leave(packaged ? 0 : 1, 'quit'),
 
-    /** The new copy needs the lock, the catalogue and the browser's profile to itself. */
+    /** Ends this copy first, because the new one needs the lock, the catalogue and the browser's profile. */
     relaunchTavlo: () => void leave(0, 'restart'),
 
     async failStartup(error: unknown) {

@@ -199,7 +199,7 @@ test('finishes all work at the end of the program even if a page hangs', async (
       steps.push('captures are written');
     },
   });
-  const left = leaving.quitNormally();
+  const left = leaving.quitWithoutAsking();
   await vi.runAllTimersAsync();
   await left;
   exit.mockRestore();
