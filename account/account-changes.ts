@@ -67,7 +67,7 @@ export function createAccountChanges(outside: Outside) {
       void outside.syncTavloAiFromServer();
       void outside.ensureEncryptionRecovery();
     }
-    const found = await unlock.withUnlock(status);
+    const found = await unlock.applyStatus(status);
     const view = failed && !found.unlocked ? { ...found, error: NOT_BOUND } : found;
     unlock.tellMainWindow(view);
     return view;
@@ -81,7 +81,7 @@ export function createAccountChanges(outside: Outside) {
     void outside.ensureEncryptionRecovery();
   }
 
-  const viewWithoutWaiting = async () => unlock.withUnlock(await account.statusWithoutWaiting());
+  const viewWithoutWaiting = async () => unlock.applyStatus(await account.statusWithoutWaiting());
 
   const changes = {
     finishAccountSignIn,

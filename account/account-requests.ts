@@ -13,7 +13,7 @@ type SignInParts = {
   account: Account;
   changes: AccountChanges;
   logOut: LogOut;
-  unlock: Pick<Unlock, 'withUnlock'>;
+  unlock: Pick<Unlock, 'applyStatus'>;
   binding: Pick<Binding, 'clearLibraryMismatch' | 'hasOthersRecordings'>;
   /** Saves what is being typed. */
   finishTyping: () => Promise<unknown>;
@@ -65,7 +65,7 @@ export function signInRequests({ account, changes, logOut, unlock, binding, fini
     accountStatus: changes.viewWithoutWaiting,
     accountStatusRefresh: async () => {
       const recheck = await account.recheckAccount({ onStatus: onAccountStatus });
-      return unlock.withUnlock(recheck.skipped ? await account.status() : recheck.status);
+      return unlock.applyStatus(recheck.skipped ? await account.status() : recheck.status);
     },
 
     accountUseOwnLibrary: changes.recoverOwnLibrary,

@@ -27,7 +27,7 @@ export function createLogOut({ account, binding, unlock, changes, directory, log
     const status = await account.signOut();
     binding.clearLibraryMismatch();
     unlock.lock();
-    const signedOut = await unlock.withUnlock(asSignedOut(status));
+    const signedOut = await unlock.applyStatus(asSignedOut(status));
 
     if (status.signedIn || account.signedInUserId()) {
       const next = changes.finishAccountSignIn(status);
