@@ -113,7 +113,7 @@ test('shows the window before a slow page has drawn, while other work still wait
 test.each([
   [true, 'hidden'],
   [false, 'minimized'],
-])('with a visible tray icon: %s, the window stays %s after closing it or a hidden start', (tray, left) => {
+])('with a visible tray icon: %s, the window is %s after a hidden start or when the user closes it', (tray, left) => {
   for (const hidden of [false, true]) {
     const { windows, createMainWindow } = start({ tray, hidden });
     createMainWindow();

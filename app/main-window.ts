@@ -84,17 +84,18 @@ export function createMainWindowKeeper(parts: MainWindowParts) {
     state.mainWindow = window;
 
     // Only the first window of a hidden start stays hidden, unless the user has asked for it meanwhile.
-    let isRevealed = state.suppressInitialShow && !wantedAtStart;
+    const staysHidden = state.suppressInitialShow && !wantedAtStart;
     state.suppressInitialShow = false;
     isStarting = false;
-    if (isRevealed) {
+    if (staysHidden) {
       settle();
       setTimeout(keepInReach, TRAY_COMES_WITHIN_MS, window).unref();
     }
+    let mayReveal = !staysHidden;
     const reveal = () => {
-      if (isRevealed || window.isDestroyed()) return;
+      if (!mayReveal || window.isDestroyed()) return;
       // Only once, or a window that the user has closed right away would come back.
-      isRevealed = true;
+      mayReveal = false;
       if (window.isVisible()) return;
       // The window must not cover the question for the keyring's password, or the user stays signed out.
       const focus = !parts.keyringIsAskedFor();
@@ -195,7 +196,10 @@ export function createMainWindowKeeper(parts: MainWindowParts) {
     syncMainRecorderUi,
     applyNativeTheme,
     finishTyping,
-    /** Settles once the first window has drawn, stays hidden or is gone. It would cover anything shown earlier. */
+    /**
+     * Resolves once the first window has drawn, stays hidden, is gone, or takes too long to draw. Wait for this before
+     * you show anything else, or the window would cover it.
+     */
     settled,
   };
 }
