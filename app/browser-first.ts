@@ -8,7 +8,7 @@ import { ensureRunningApp } from '../platform/macos/mac-privacy-plist';
 import { applicationDataFolder, folderForOthers } from '../platform/system-folders';
 import { followTimeZone } from '../platform/time-zone';
 import { createBridge } from './bridge';
-import { applyBakedPublicConfig, checkoutEnvFile, loadEnvFile, reloadRepoEnv } from './environment';
+import { applyBakedPublicConfig, checkoutEnvFile, loadEnvFile, readBothEnvFiles } from './environment';
 
 /**
  * The program starts here and continues in `main.ts`. The browser takes longer to start than everything else, so it is
@@ -28,7 +28,8 @@ ensureRunningApp({ packaged: isPackaged });
 export const userData = resolveUserDataPath(isPackaged, applicationDataFolder(), process.env);
 setWorkingFolders(userData, folderForOthers(userData));
 applyBakedPublicConfig(process.env, { packaged: isPackaged });
-reloadRepoEnv();
+// The `.env` beside the build only fills what the sources above have left empty.
+readBothEnvFiles();
 
 export const platform = createPlatform();
 export const bridge = createBridge();

@@ -43,8 +43,8 @@ export function loadPlainEnvFile(path: string, env: NodeJS.ProcessEnv = process.
   fill(path, env, (value) => value);
 }
 
-/** Reads the files again, for what was added to them while the program runs. */
-export function reloadRepoEnv(env: NodeJS.ProcessEnv = process.env): void {
+/** Reads both `.env` files. Also called while the program runs, for what was added to them since. */
+export function readBothEnvFiles(env: NodeJS.ProcessEnv = process.env): void {
   loadPlainEnvFile(checkoutEnvFile, env);
   loadPlainEnvFile(packageEnvFile, env);
 }

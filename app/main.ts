@@ -79,7 +79,7 @@ import { createAppState } from './app-state';
 import { bridge, environmentAtStart, forTests, platform, userData } from './browser-first';
 import { startConsoleBridge } from './console-bridge';
 import { carryOnAfterFailures, noteUnhandled, reportError, startCrashReports } from './crash-reports';
-import { reloadRepoEnv } from './environment';
+import { readBothEnvFiles } from './environment';
 import { createGlobalHotkeys, hotkeyRequests } from './global-hotkeys';
 import { createLeaveQuestion } from './leave-question';
 import { createLeaving } from './leaving';
@@ -484,7 +484,7 @@ const calendars = createCalendars({
   ownName: async () => (await account.listAccounts()).find(({ active }) => active)?.displayName ?? '',
   publishAppConnections: connections.publishAppConnections,
   rememberLinkedAvatar: account.rememberLinkedAvatar,
-  reloadEnvironment: reloadRepoEnv,
+  reloadEnvironment: readBothEnvFiles,
 });
 const detection = createDetection({
   userData,
@@ -693,7 +693,7 @@ export const quitWithoutAsking = leaving.quitWithoutAsking;
 
 /** The order matters: each step needs some of those before it. */
 async function runReadySequence() {
-  reloadRepoEnv();
+  readBothEnvFiles();
   // While the browser starts, there is time to find out which icons can be read.
   const [windowIconPath, trayIconPath] = await Promise.all([
     appIcon(platform.name, platform.pictures),
