@@ -700,6 +700,7 @@ async function runReadySequence() {
     trayIcon(platform.name, platform.pictures),
   ]);
   appIconPath = windowIconPath;
+  // Fails if the library's drive is disconnected. `runProgram` then tells the user, and ends the program.
   settings.loadSettings();
   state.suppressInitialShow = launchHidden({
     args: process.argv,

@@ -252,6 +252,8 @@ export function createSettingsStore({
   function openLibrary(folder: string) {
     try {
       // Creates the root first. If it were created together with the folder in it, other users could read it.
+      // A folder that the user chose has existed before, so if it's missing, its drive may be disconnected. The default
+      // one is missing at the first start, too.
       if (isDefaultPlace(libraryRoot)) makeFolder(libraryRoot, PRIVATE);
       else makeFolderAgain(libraryRoot, PRIVATE);
       makeLibraryFolder(folder);
@@ -290,6 +292,7 @@ export function createSettingsStore({
     const failure = readOfAccount(notStored);
     const next = assemble(stored, lastOfAccount.stored);
     const isFirst = settings === null;
+    // Later, only `saveSettings` changes the root.
     if (isFirst) libraryRoot = next.localBucket;
     next.localBucket = hooks.libraryFolder(libraryRoot);
     hooks.reloadAccountSecrets();
