@@ -27,6 +27,7 @@ export type AccountTokens = {
 /** The account's part of what the whole main process shares. */
 export type AccountState = AccountTokens & {
   mainWindow: PlatformWindow | null;
+  /** Whether the startup has opened the catalogue. From then on, each change of account opens the new one itself. */
   databaseReady: boolean;
   /** Whether the user is signed in, or offline with a saved session. If not, the program only offers to sign in. */
   appUnlocked: boolean;

@@ -100,7 +100,7 @@ async function start({ signedIn = '', remembered = [] as string[], keyring = 'a'
     account,
     catalogue,
     connection,
-    showCatalogueFailure: () => {},
+    onServerFailure: () => {},
     directory: { loadDirectoryCache: () => {} },
     encryptedFiles: { ...encryptedOwner, relocateKeys },
     whenCapturesSettled: () => captures,

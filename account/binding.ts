@@ -39,8 +39,8 @@ type BindingParts = {
   };
   connection: { openCatalogue: () => Promise<{ failure: unknown } | null> };
   encryptedFiles: EncryptedFiles;
-  /** Tells the user that a local file of the account is used because the database could not be opened. */
-  showCatalogueFailure: (failure: unknown) => unknown;
+  /** Called when the shared database could not be opened, and the account's own file is used instead. */
+  onServerFailure: (failure: unknown) => unknown;
   directory: Pick<WorkspaceDirectory, 'loadDirectoryCache'>;
   /** Settles when no recorder is open and everything that was recorded is stored. */
   whenCapturesSettled: () => Promise<unknown>;
@@ -62,6 +62,7 @@ export function createBinding(parts: BindingParts) {
   /** The account that was asked for last. Until its files are in use, nobody counts as signed in. */
   let wanted = '';
   let changing = false;
+  /** Whether the catalogue has to be opened again: it was closed, or belongs to another account. */
   let mustReopen = false;
   /**
    * The catalogue of the bound account could not be opened, for example on a full disk. The change of account isn't
@@ -96,7 +97,7 @@ export function createBinding(parts: BindingParts) {
       throw error;
     });
     mustReopen = lacksCatalogue = false;
-    if (problem) void parts.showCatalogueFailure(problem.failure);
+    if (problem) void parts.onServerFailure(problem.failure);
   }
 
   async function bindAccountNow(accountId: string) {
@@ -107,14 +108,15 @@ export function createBinding(parts: BindingParts) {
       // Nothing is awaited until the catalogue is opened: other work must not see the folder of one account with the
       // catalogue of another.
       files.use(accountId);
+      // At startup, the catalogue is only opened after this.
       mustReopen ||= changed && state.databaseReady;
       try {
         settings.loadSettings();
         if (accountId && changed) {
           // On a hard disk, a first look through years of recordings takes minutes and would delay the window.
           const listings = new Map();
-          sortingIsOwed = newFor(accountId, listings).length > MOST_NEW_ENTRIES;
-          if (!sortingIsOwed) splitBoundLibrary('', listings);
+          sortingIsOwed = newEntriesFor(accountId, listings).length > MOST_NEW_ENTRIES;
+          if (!sortingIsOwed) splitBoundLibrary({ listings });
         }
         if (accountId && !sortingIsOwed) detectBoundLibraryMismatch();
         directory.loadDirectoryCache();
@@ -136,7 +138,7 @@ export function createBinding(parts: BindingParts) {
    * `alsoOf`, sorts that account's library as well. A library that is copied here while the program runs is only sorted
    * at the next start, because nothing tells when the copy is complete.
    */
-  function splitBoundLibrary(alsoOf = '', listings = new Map()) {
+  function splitBoundLibrary({ alsoOf = '', listings = new Map() } = {}) {
     const root = settings.libraryRoot();
     const owner = files.libraryOwnerId();
     const relocateDek = (from: string, to: string) => relocateKeys(userData, root, from, to);
@@ -156,7 +158,7 @@ export function createBinding(parts: BindingParts) {
     [...new Set([accountId, files.libraryOwnerId()])].map((id) =>
       libraryLook(settings.libraryRoot(), files.libraryOwnerId(), id, { peekOwnerId, known, listings }),
     );
-  const newFor = (accountId: string, listings = new Map()) =>
+  const newEntriesFor = (accountId: string, listings = new Map()) =>
     looksFor(accountId, listings).flatMap((look) => look.unknown());
 
   function detectBoundLibraryMismatch() {
@@ -183,7 +185,7 @@ export function createBinding(parts: BindingParts) {
       await catalogue.close().catch(() => {});
       known.forget();
       try {
-        splitBoundLibrary(userId);
+        splitBoundLibrary({ alsoOf: userId });
         await bindAccountNow(userId);
       } finally {
         await reopenCatalogue();
@@ -227,7 +229,7 @@ export function createBinding(parts: BindingParts) {
     async sortOwed(): Promise<boolean> {
       const accountId = bound();
       if (!sortingIsOwed) return false;
-      for (const entry of newFor(accountId)) {
+      for (const entry of newEntriesFor(accountId)) {
         await readAhead(entry);
         // The new account goes through all of these entries itself.
         if (accountId !== bound()) return false;

@@ -188,7 +188,7 @@ const binding = createBinding({
   directory,
   encryptedFiles: { peekOwnerId, findEncryptedOwnerId, relocateKeys },
   // Later:
-  showCatalogueFailure: showServerFailure,
+  onServerFailure: retryServer,
   whenCapturesSettled: () => captures.store.settled.whenCapturesSettled(),
 });
 
@@ -709,6 +709,7 @@ async function runReadySequence() {
   });
   applyLoginItem(settings.current().openAtLogin);
 
+  // `account` only reads the stored sign-in with its first request, so the user is looked up here.
   await binding.bindAccount(savedAccountId(secrets.readJsonSecret('murri-account.bin')));
   const problem = await connection.openCatalogue();
   state.databaseReady = true;
@@ -719,7 +720,7 @@ async function runReadySequence() {
   mainWindow.createMainWindow();
   registerShortcuts();
   followComputer();
-  if (problem) showServerFailure(problem.failure);
+  if (problem) retryServer(problem.failure);
   // The browser is still starting, so this delays nothing, and the account is the first thing that the page asks for.
   account.startRecheck(recheck);
 
@@ -840,8 +841,8 @@ async function showCatalogueFailure(failure: unknown) {
   await platform.dialogs.error('Catalogue', catalogueFailureText(failure), state.mainWindow);
 }
 
-/** Tries the server again before telling the user. A slow one is there soon after. */
-function showServerFailure(failure: unknown) {
+/** Tries the catalogue's server again, because it may only be slow. Tells the user if that fails, too. */
+function retryServer(failure: unknown) {
   library.returnToServer(() => showCatalogueFailure(failure));
 }
 
