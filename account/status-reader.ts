@@ -153,8 +153,9 @@ export function createStatusReader({ store, tokens, readProfile, nameFromUser, k
     async statusWithoutWaiting(): Promise<AccountStatus> {
       const exact = account.status();
       await store.hydrateBag();
-      const soon = lastProfile || !store.isRestored() ? await resultIfFast(exact) : undefined;
-      const session = soon || !(await store.hasCachedSession()) ? null : store.session();
+      const mayWait = lastProfile !== null || !store.isRestored();
+      if (mayWait && (await resultIfFast(exact))) return exact;
+      const session = (await store.hasCachedSession()) ? store.session() : null;
       if (!session) return exact;
       lastReported = NEVER_REPORTED;
       const profile = lastProfile?.userId === session.user.id ? lastProfile.profile : {};
