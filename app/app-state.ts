@@ -2,8 +2,9 @@ import type { AccountState } from '../account/account-state';
 import type { RecorderState } from '../capture/recorder/recorder-state';
 
 /**
- * What the whole main process shares. Everything runs on one event loop, so the fields need no locks; each has one
- * subsystem that writes it.
+ * What the whole main process shares. Everything runs on one event loop, so the fields need no locks. Each field is
+ * written in one folder only, except for the tokens: `account/` reads them from the disk, and `meetings/` and
+ * `sharing/` replace them when they change.
  */
 export type AppState = AccountState &
   RecorderState & {

@@ -873,7 +873,7 @@ async function finishWork() {
   hotkeys.unregisterAll();
   const typed = mainWindow.finishTyping();
   await withTimeout(typed, TYPED_BEFORE_CAPTURES_END_MS);
-  // On a slow disk or database, saving the typed text may take the rest of the time.
+  // On a slow disk or database, saving the typed text may take longer. The catalogue stays open until that is done.
   await captures.store.ends.leaveBeforeQuitting().finally(() => typed);
   await catalogue.close();
   await account.whenRenewed();
