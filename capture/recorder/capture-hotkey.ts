@@ -31,8 +31,10 @@ export type RecorderHotkeys = {
  * meantime, as a stop.
  */
 export function createCaptureHotkeyController() {
+  /** What a press has asked for since the recorder began to open. */
   let settled: 'cancel' | 'stop' | null = null;
   return {
+    /** Returns what to do now. Null if an earlier press has already asked for it. */
     press(state: CaptureHotkeyState): CaptureIntent | null {
       const intent = captureHotkeyIntent(state);
       if (intent === 'start') return intent;
@@ -40,7 +42,9 @@ export function createCaptureHotkeyController() {
       settled = intent;
       return intent;
     },
+    /** Call this when the windows have opened. Returns `cancel` if the user has pressed the shortcut meanwhile. */
     windowsOpened: () => (settled === 'cancel' ? settled : null),
+    /** Call this when the recording has begun. Returns `stop`, once, if the user had asked to cancel it. */
     mediaStarted() {
       if (settled !== 'cancel') return null;
       settled = 'stop';

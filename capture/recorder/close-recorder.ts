@@ -25,7 +25,7 @@ type Outside = {
   escapeKey: EscapeKey;
   pointerWatch: Pick<PointerWatch, 'stopPointerWatch'>;
   windows: Pick<RecorderWindows, 'closeWindows'>;
-  recorderPresence: Pick<RecorderPresence, 'recorderIsGone'>;
+  recorderPresence: Pick<RecorderPresence, 'recorderHasClosed'>;
   running: Pick<RunningCaptures, 'isOpenRecorder'>;
   ends: CaptureEnds;
   neighbours: Pick<Neighbours, 'publishLiveTranscripts' | 'notifyMeetingUpdated'>;
@@ -44,7 +44,7 @@ export function createCloseRecorder(parts: Outside) {
     state.drawingsShown = false;
     state.drawModeOn = false;
     parts.grant.dropGrant();
-    parts.recorderPresence.recorderIsGone();
+    parts.recorderPresence.recorderHasClosed();
     parts.pointerWatch.stopPointerWatch();
     escapeKey.syncCancelStartEscape('');
     escapeKey.armDrawEscape(false);

@@ -196,7 +196,7 @@ export function createMeetingToolbar({ state, displays, updateTrayMenu }: Outsid
     },
 
     /** Resets the bar for a new window, which lets clicks through until its page asks for them. */
-    letMouseThrough() {
+    resetForNewWindow() {
       takesMouse = false;
       wanted = { fill: true };
       put = null;

@@ -19,7 +19,7 @@ import type { RecorderPresence } from './recorder-presence';
 import type { RecorderState } from './recorder-state';
 import type { RecorderWindows } from './recorder-windows';
 
-/** How long the list of sources or the recorder's page may take before the user sees an error. */
+/** How long to wait for anything that a recording needs, such as the list of sources, a page or a device. */
 export const DEFAULT_WAIT_MS = 8000;
 
 export type RecorderGate = ReturnType<typeof createRecorderGate>;
@@ -67,7 +67,7 @@ type Outside = {
   windows: RecorderWindows;
   meetingToolbar: Pick<MeetingToolbar, 'startPinning'>;
   pointerWatch: Pick<PointerWatch, 'startPointerWatch'>;
-  recorderPresence: Pick<RecorderPresence, 'recorderIsUp'>;
+  recorderPresence: Pick<RecorderPresence, 'recorderHasOpened'>;
   priority: Pick<SpeechPriority, 'captureBegins'>;
   closing: Pick<CloseRecorder, 'closeRecorderWindows' | 'cancelUnstartedCapture'>;
   running: Pick<RunningCaptures, 'asking'>;
@@ -141,7 +141,7 @@ export function createOpenRecorder(parts: Outside) {
       throw userError('RECORDER_NOT_LOADED', 'The recorder window did not open. Quit Tavlo and try again.');
     }
     recorder.isLive = true;
-    parts.recorderPresence.recorderIsUp(wantsPicture(options));
+    parts.recorderPresence.recorderHasOpened(wantsPicture(options));
     if (meeting) parts.meetingToolbar.startPinning();
     else if (!ai && (motion.mouseZoom || motion.clickBounce)) parts.pointerWatch.startPointerWatch();
     // The user may have pressed cancel while the windows were opening.
@@ -161,6 +161,7 @@ export function createOpenRecorder(parts: Outside) {
       // The tools may have to be downloaded first, which takes minutes.
       await untilAborted(checkReadiness(options), begun.calledOff);
       const preflight = meeting ? null : await parts.permissions.capturePreflightFor({ mic, webcam });
+      // A blocked recorder still opens, because its overlay tells the user what to allow.
       const refusal = preflight?.action === 'block' ? '' : screenPermissionBlock(grant.screenAccess(), platform);
       if (refusal) throw userError('SCREEN_PERMISSION', refusal);
       const match = await grantSource(options, Boolean(preflight?.missing.includes('screen')));

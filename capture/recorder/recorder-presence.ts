@@ -31,9 +31,10 @@ export function createRecorderPresence({ displayAwake, keepAwake, hotkeys, prior
 
   return {
     /**
-     * A forgotten recording without picture must not keep the screen on and unlocked, so only the computer stays awake.
+     * Also keeps the computer awake until the recorder closes. The screen only stays on if it is recorded, because a
+     * forgotten recording of sound must not keep it on and unlocked.
      */
-    recorderIsUp(hasPicture: boolean) {
+    recorderHasOpened(hasPicture: boolean) {
       endCapture();
       endCapture = priority.captureBegins();
       maySleep();
@@ -42,7 +43,7 @@ export function createRecorderPresence({ displayAwake, keepAwake, hotkeys, prior
       neighbours.recorderHasOpened();
       tellOfRecorder();
     },
-    recorderIsGone() {
+    recorderHasClosed() {
       endCapture();
       maySleep();
       displayAwake.stop();

@@ -34,10 +34,10 @@ export function createRecorderRelay({ state, bridge, displays, capture }: Outsid
   let told = { of: null as OpenRecorder | null, width: 0 };
 
   /**
-   * Returns how wide the user sees the recorded picture, and tells the recorder, so that it makes no pictures that
-   * nobody sees.
+   * Tells the recorder how wide the user sees the recorded picture, if that has changed, so that it makes no pictures
+   * that nobody sees. Returns the width.
    */
-  function watchedWidth(): number {
+  function updateWatchedWidth(): number {
     const { mainWindow: window, recorder } = state;
     const isShown = window && !window.isDestroyed() && window.isVisible() && !window.isMinimized();
     const width = isLive(state) && isShown ? mirrorWidth : 0;
@@ -50,7 +50,7 @@ export function createRecorderRelay({ state, bridge, displays, capture }: Outsid
 
   /** Skips a recorder whose page may still be loading. It is told after its first picture. */
   function mirrorChanged() {
-    if (told.of === state.recorder) watchedWidth();
+    if (told.of === state.recorder) updateWatchedWidth();
   }
 
   function sendRecorderControl(...[action, payload]: RecorderControl) {
@@ -107,7 +107,7 @@ export function createRecorderRelay({ state, bridge, displays, capture }: Outsid
     voiceLevels: (levels: unknown) => bridge.push(state.overlayWindow, 'onVoiceLevels', voiceLevels(levels)),
     webcamPreview: (picture: string) => bridge.push(state.overlayWindow, 'onWebcamPreview', picture),
     mirrorFrame(picture: string) {
-      if (watchedWidth() > 0) bridge.push(state.mainWindow, 'onMirrorFrame', picture);
+      if (updateWatchedWidth() > 0) bridge.push(state.mainWindow, 'onMirrorFrame', picture);
     },
     watchMirror(width: number) {
       mirrorWidth = width;

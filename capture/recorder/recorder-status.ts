@@ -7,13 +7,13 @@ import type { BlockedPreflight } from '../sources/preflight';
  */
 export type RecorderStatus = {
   /**
-   * Recorders: countdown, preparing, recording, saving, error. After a meeting: notes, transcribing, diarizing,
-   * summary, meeting-failed.
+   * Recorders: boot (before the countdown), countdown, preparing, recording, saving, error. After a meeting: notes,
+   * transcribing, diarizing, summary, meeting-failed.
    */
   phase?: string;
   /** The desktop is asking the user for a screen, and nothing is recorded yet. */
   desktopAsks?: boolean;
-  /** The number of the countdown on the screen. */
+  /** The number of the countdown on the screen; 0 is "Go". */
   count?: number;
   /** Recorded milliseconds, without the pauses. */
   elapsed?: number;

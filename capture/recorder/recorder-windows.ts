@@ -28,9 +28,13 @@ type Outside = {
   hideFromCapture: (window: PlatformWindow, on: boolean) => void;
   bar: Pick<
     RecordingBar,
-    'overlayDisplay' | 'rememberOverlayBar' | 'placeOverlayAnew' | 'broadcastRecordingBarVisible' | 'clearScreen'
+    | 'overlayDisplay'
+    | 'rememberOverlayBar'
+    | 'placeOverlayAnew'
+    | 'broadcastRecordingBarVisible'
+    | 'setOverlayInvisible'
   >;
-  meetingToolbar: Pick<MeetingToolbar, 'pinControlPanel' | 'placeToolbarAnew' | 'stopPinning' | 'letMouseThrough'>;
+  meetingToolbar: Pick<MeetingToolbar, 'pinControlPanel' | 'placeToolbarAnew' | 'stopPinning' | 'resetForNewWindow'>;
   escapeKey: Pick<EscapeKey, 'syncCancelStartEscape'>;
 };
 
@@ -53,7 +57,7 @@ export function createRecorderWindows(parts: Outside) {
 
   /** Calls `onLost` when the window crashes, or closes without being closed here. */
   function openRecorderWindow(config: RecorderConfig, onLost: () => void): OpenRecorder {
-    meetingToolbar.letMouseThrough();
+    meetingToolbar.resetForNewWindow();
     const shared = {
       page: `/?view=${config.meeting ? 'meeting-toolbar' : 'toolbar'}`,
       iconPath: parts.iconPath(),
@@ -105,7 +109,7 @@ export function createRecorderWindows(parts: Outside) {
     state.overlayBarBounds = defaultOverlayBar(display, withFace);
     state.overlayFilled = true;
 
-    bar.clearScreen(false);
+    bar.setOverlayInvisible(false);
     const window = open({
       page: '/?view=overlay',
       ...OVERLAY,
@@ -114,7 +118,7 @@ export function createRecorderWindows(parts: Outside) {
     });
     state.overlayWindow = window;
     // Nothing may cover the desktop's own sharing dialog.
-    if (state.captureGrant?.desktopAsks) bar.clearScreen(true);
+    if (state.captureGrant?.desktopAsks) bar.setOverlayInvisible(true);
     hideFromCapture(window, true);
     window.setClickThrough(true);
     window.on('move', bar.rememberOverlayBar);

@@ -103,7 +103,7 @@ export function createRecordingBar(parts: Outside) {
   const overlayDisplay = (id = state.selectedDisplayId) => displayOf(displays, id);
   const isOnScreen = () => isBarVisible(state) || state.drawModeOn || state.drawingsShown;
   const mustCover = () => state.webcamPreviewOn || state.drawingsShown;
-  let isScreenClear = false;
+  let isOverlayInvisible = false;
   /** Where the bar was before it had to make way on a smaller display. It returns there once there is room again. */
   let pushed: { from: Rectangle; to: Rectangle } | undefined;
   const currentBar = () => state.overlayBarBounds ?? overlay()?.bounds() ?? defaultOverlayBar(overlayDisplay());
@@ -115,6 +115,7 @@ export function createRecordingBar(parts: Outside) {
     return roundRectangle({ ...bar, x: bar.x - bounds.x, y: bar.y - bounds.y });
   }
 
+  /** Returns the bar's place on a display, and remembers where it would be if there was room. */
   function barOn(display: Display, size: Partial<Rectangle> = {}): Rectangle {
     const bar = currentBar();
     const wanted = resizedBar(pushed && isDeepStrictEqual(bar, pushed.to) ? pushed.from : bar, size);
@@ -142,15 +143,15 @@ export function createRecordingBar(parts: Outside) {
   }
 
   /**
-   * Makes the overlay invisible before the first picture is taken. The page also removes its countdown, but on a busy
-   * computer that can be too late.
+   * Makes the overlay invisible while the desktop asks what to share and before the first picture is taken, and then
+   * visible again. The page also removes its countdown, but on a busy computer that can be too late.
    */
-  function clearScreen(on: boolean) {
-    if (on === isScreenClear) return;
-    isScreenClear = on;
+  function setOverlayInvisible(invisible: boolean) {
+    if (invisible === isOverlayInvisible) return;
+    isOverlayInvisible = invisible;
     const window = overlay();
-    window?.setOpacity(on ? 0 : 1);
-    if (!on) return;
+    window?.setOpacity(invisible ? 0 : 1);
+    if (!invisible) return;
     // Resets the window's shape, so that the old countdown doesn't reappear with the window.
     window?.setShape([]);
     window?.setShape(null);
@@ -271,7 +272,7 @@ export function createRecordingBar(parts: Outside) {
     rememberOverlayBar,
     placeOverlay,
     placeOverlayAnew,
-    clearScreen,
+    setOverlayInvisible,
     resizeOverlay,
     moveOverlayBar,
     setOverlayInteractive,
