@@ -17,11 +17,11 @@ import { fileSizeBytes, reportedLiveMs } from './screen-staging';
 import type { Staging } from './staging-folder';
 
 /** How long to wait for pending writes when a capture is cancelled. */
-const CHAIN_LIMIT_MS = 250;
+const WRITES_LIMIT_MS = 250;
 /** The same before a capture is left for recovery. Quitting doesn't allow more time either. */
-const CHAIN_LIMIT_BEFORE_RECOVERY_MS = 2_000;
+const WRITES_LIMIT_BEFORE_RECOVERY_MS = 2_000;
 /** The same before a capture is deleted, because a late write would create its folder again. */
-const CHAIN_LIMIT_BEFORE_REMOVAL_MS = 8_000;
+const WRITES_LIMIT_BEFORE_REMOVAL_MS = 8_000;
 
 type Outside = {
   staging: Pick<Staging, 'remove'>;
@@ -70,14 +70,14 @@ export function createCaptureEnds(parts: Outside) {
     } else if (fate === 'deleted') {
       session.closing = true;
       session.ending = 'cancel';
-      await withTimeout(session.writes, CHAIN_LIMIT_BEFORE_REMOVAL_MS);
+      await withTimeout(session.writes, WRITES_LIMIT_BEFORE_REMOVAL_MS);
       if (session.kind === 'meeting') await awaitScreenshots(session);
       await deleteSession({ id, session });
     }
   }
 
   const writeLast = (left: CaptureSession[]) =>
-    Promise.all(left.map((session) => withTimeout(running.writeMedia(session), CHAIN_LIMIT_BEFORE_RECOVERY_MS)));
+    Promise.all(left.map((session) => withTimeout(running.writeMedia(session), WRITES_LIMIT_BEFORE_RECOVERY_MS)));
 
   /**
    * Moves what a recorder has left behind into the library, now or as soon as the disk has all of it. If that has to
@@ -92,10 +92,11 @@ export function createCaptureEnds(parts: Outside) {
     await neighbours.recoverMeetings();
     const waiting = recorded.find((session) => !isListed(session) && recovery.isWaiting(session));
     if (waiting) news.notifyStagingKept(waiting);
-    endNews();
+    removeNoticeOnceSaved();
   }
 
-  function endNews() {
+  /** Removes the message about interrupted captures once all of them are in the library. */
+  function removeNoticeOnceSaved() {
     const isInMemory = ({ closing, unwritten }: CaptureSession) => closing && unwritten.length > 0;
     if (settled.waiting.size === 0 && ![...sessions.values()].some(isInMemory)) news.notifyOver();
   }
@@ -108,7 +109,7 @@ export function createCaptureEnds(parts: Outside) {
       recovery.recoverOrphanScreenStagingDirs(how),
       neighbours.recoverMeetings(),
     ]);
-    endNews();
+    removeNoticeOnceSaved();
   }
 
   /** Recovers what earlier captures have left, at startup and when another account's files are opened. */
@@ -144,7 +145,7 @@ export function createCaptureEnds(parts: Outside) {
         if (running.fateOf('called-off', session) === 'untouched') continue;
         // Encoders start before the recording does. What they send until then isn't worth keeping.
         const hadBegun = reportedLiveMs(session.timing) > 0;
-        await withTimeout(session.writes, CHAIN_LIMIT_MS);
+        await withTimeout(session.writes, WRITES_LIMIT_MS);
         const fate = running.fateOf('called-off', session, hadBegun && hasMedia(session));
         if (fate === 'left') {
           running.leaveForRecovery(session);

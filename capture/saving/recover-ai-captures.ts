@@ -113,7 +113,10 @@ export function createAiRecovery(parts: Outside) {
   }
 
   return {
-    /** Called at startup and when another account's files are opened. Runs one recovery at a time. */
+    /**
+     * Called at startup, when another account's files are opened, and when a recorder has closed. Runs one recovery at
+     * a time.
+     */
     recoverOrphanAiStagingDirs(how: How = {}): Promise<void> {
       return inTurn(() => triage(how)).catch((error) => console.warn('tavlo: AI staging recovery', error));
     },

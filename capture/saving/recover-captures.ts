@@ -104,7 +104,7 @@ export function createCaptureRecovery(parts: Outside) {
   }
 
   async function moveIn(entry: LeftCapture, begun: MoveRecord | null): Promise<CaptureRow | null> {
-    if (begun) return moves.moveOn(entry.dir, stagedVideo(entry.dir), begun);
+    if (begun) return moves.continueMove(entry.dir, stagedVideo(entry.dir), begun);
     const { video, row } = await rowFrom(entry);
     return moves.moveIn(entry.dir, video, row, entry.session?.micSpeech ?? readMicSpeech(entry.dir));
   }
@@ -150,7 +150,7 @@ export function createCaptureRecovery(parts: Outside) {
 
   /** Does what is left to do for a recording that is already in the library, after the program ended too early. */
   async function finishStored(entry: LeftCapture, stored: RecordingRow) {
-    await moves.bringBack(stagedVideo(entry.dir), stored);
+    await moves.restoreVideo(stagedVideo(entry.dir), stored);
     const begun = readMoveRecord(entry.dir);
     if (begun) {
       await moveNotes(entry, begun.row.video_path);

@@ -15,7 +15,7 @@ import { logSaving, type SaveOnce } from './save-once';
 export type AiFinishRequest = Omit<FinishRequest, 'thumb'>;
 
 /** How long to wait for the last screenshots and the end of the sound. Nothing comes after them. */
-const CHAIN_LIMIT_MS = 5_000;
+const WRITES_LIMIT_MS = 5_000;
 
 type Outside = {
   staging: Pick<Staging, 'remove'>;
@@ -36,7 +36,7 @@ export function createSaveAiCapture({ staging, running, saveOnce, folders, moves
     request: AiFinishRequest,
   ): Promise<RecordingView | null> {
     const { dir } = session;
-    await running.requireWritten(session, CHAIN_LIMIT_MS);
+    await running.requireWritten(session, WRITES_LIMIT_MS);
     const shots = stagedShots(dir);
     if (fileSizeBytes(session.media) === 0 && shots.length === 0) {
       running.dropSession(id);
