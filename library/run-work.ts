@@ -122,11 +122,14 @@ export function createWork(outside: Outside) {
 }
 
 function createKind<J extends Job, Row>(name: string, kind: Kind<J, Row>, { libraryContext, connection }: Outside) {
-  type Entry = { job: J; leaving: AbortController; end: Promise<void> | null };
+  type Entry = {
+    job: J;
+    /** Aborted when the result is no longer needed. */
+    leaving: AbortController;
+    /** The end of a job that is running or waiting for its turn. Null while the job waits for a problem to pass. */
+    end: Promise<void> | null;
+  };
   const pool = createPool(kind.atOnce ?? Number.POSITIVE_INFINITY);
-  /**
-   * The jobs that are running or waiting for their turn. Those without an `end` wait until their problem has passed.
-   */
   const jobs = new Map<string, Entry>();
   /** What lists show for recordings whose last job has failed. */
   const failures = new Map<string, News>();

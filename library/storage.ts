@@ -120,9 +120,10 @@ async function renameToNew(source: string, destination: string): Promise<void> {
     (error) => error,
   );
   if (!failure) return unlink(source);
+  // The other path is on another disk. The caller copies the file then.
   if (codeOf(failure) === 'EXDEV') throw failure;
-  // Some drives don't support hard links. If the program ends here, it leaves an empty file, which isn't listed as a
-  // recording.
+  // Either the name is taken, or the drive doesn't support hard links. Creating an empty file shows which, and reserves
+  // the name. If the program ends here, the empty file stays, but isn't listed as a recording.
   await writeFile(destination, '', { flag: 'wx' }).catch((error) => {
     throw codeOf(error) === 'EEXIST' ? userError(NAME_TAKEN, 'Another file has this name.') : error;
   });
@@ -147,14 +148,14 @@ export async function makeDurable(made: string, recording: string): Promise<void
  * the recording was deleted meanwhile, because it must not come back. The caller has to hold the recording's lock
  * alone.
  */
-export async function replaceRecordingFile(recording: string, made: string, place = recording): Promise<boolean> {
+export async function replaceRecordingFile(recording: string, made: string, newPath = recording): Promise<boolean> {
   if (existsSync(recording)) await makeDurable(made, recording);
   if (!existsSync(recording)) {
     rmSync(made, { force: true });
     return false;
   }
-  renameSync(made, place);
-  if (place !== recording) rmSync(recording, { force: true });
+  renameSync(made, newPath);
+  if (newPath !== recording) rmSync(recording, { force: true });
   return true;
 }
 
