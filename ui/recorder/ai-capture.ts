@@ -61,7 +61,7 @@ export const createAiCapture: CreateCapture = (host, config): Capture => {
 
   async function openAll() {
     const steps = createStartSteps(log);
-    const systemSoundDevice = await display.grant(steps);
+    const systemSoundDevice = await display.requestSource(steps);
     encoder = await createCaptureEncoder({
       picture: null,
       audioBitsPerSecond,
@@ -89,7 +89,7 @@ export const createAiCapture: CreateCapture = (host, config): Capture => {
       display.whenClear(cleared),
     ]);
     goOn();
-    attempt.begin();
+    attempt.markBegun();
     host.onRecordingStarted(performance.now() - zero);
     display.watchForLosses();
     screenshots.restart();

@@ -111,7 +111,7 @@ export function createCaptureAttempt({ murri, clock, log }: Pick<CaptureHost, 'm
       }
     },
     hasSession: () => sessionId !== '',
-    begin() {
+    markBegun() {
       hasBegun = true;
     },
     hasBegun: () => hasBegun,

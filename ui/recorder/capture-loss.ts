@@ -42,8 +42,8 @@ type CaptureLossHooks = {
 };
 
 /**
- * Continues a capture without system sound if only that is lost. A lost display may be captured again, but only once:
- * otherwise, or if that fails, the recording is saved.
+ * Continues a capture without system sound if only that is lost. A lost display is captured again if the system sound
+ * is lost too, or with `recaptureFirst`, but only once. Otherwise, or if that fails, the recording is saved.
  */
 export function createCaptureLossPolicy(hooks: CaptureLossHooks) {
   const { wantSystem, recaptureFirst = false } = hooks;

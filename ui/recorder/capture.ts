@@ -34,7 +34,7 @@ type SaveFacts = { durationMs: number; stopRequestedAt: number; source?: StopSou
 
 /** One attempt at a recording, from the request for the display to the release of the last device. */
 export type Capture = {
-  /** Empty until the main process has opened a session. */
+  /** The session in the main process. Empty before the recording has begun, and after it was discarded. */
   sessionId: () => string;
   /**
    * Opens everything that the capture needs, so that it can begin at once. Like `start`, it rejects with a message for
@@ -42,11 +42,15 @@ export type Capture = {
    */
   prepare: () => Promise<void>;
   start: () => Promise<void>;
-  /** Ends a start that is still under way. Devices that open after this are not used. */
+  /**
+   * Ends a start that is still under way. Devices that open after this are not used. To end a recording, call `freeze`.
+   */
   stop: () => void;
   pause: () => void;
   resume: () => void;
+  /** Ends the recording at this moment: encodes what was captured until now, and releases every device. */
   freeze: () => Promise<void>;
+  /** Waits until everything that belongs to the recording has arrived in the main process. */
   drain: () => Promise<void>;
   save: (facts: SaveFacts) => Promise<RecordingView | null>;
   /** Releases every device. */

@@ -1,4 +1,6 @@
 export const COUNT_FROM = 3;
+/** Passed as `from` to start without a countdown. */
+export const NO_COUNTDOWN = -1;
 const COUNT_EVERY_MS = 1000;
 
 type Countdown = {
@@ -12,7 +14,7 @@ type Countdown = {
   isOver: () => boolean;
 };
 
-/** Counts down to 0, which is shown as "Go". With `from: -1` it doesn't count at all. */
+/** Counts down to 0, which is shown as "Go". */
 export async function countDown({ from = COUNT_FROM, show, prepared, isOver }: Countdown): Promise<void> {
   for (let count = from; count >= 0 && !isOver(); count -= 1) {
     show(count);

@@ -207,7 +207,7 @@ export function createMeetingCapture(host: MeetingHost, config: RecorderConfig) 
     if (withPicture) void waitForFrameWithoutCountdown(display, cleared).then(paintPictures);
     // Sound from before the main process is ready is kept.
     await beginSession();
-    attempt.begin();
+    attempt.markBegun();
     captions.begin(attempt.sessionId());
     host.onRecordingStarted(performance.now() - zero);
     void tellOfCaptions(attempt.sessionId());

@@ -7,7 +7,7 @@ import { withoutShadow } from './window-shadow';
 const WAITING = 4;
 /** Browsers deliver frames of this size for a display that they can't capture. */
 const NOTHING_PX = 2;
-const LOOKS_AGAIN_AFTER_MS = 500;
+const NEW_READER_AFTER_MS = 500;
 
 export type TrackPicture = { frame: VideoFrame; takenAt: number };
 export type TrackPictures = ReturnType<typeof createTrackPictures>;
@@ -19,26 +19,26 @@ export type TrackPictures = ReturnType<typeof createTrackPictures>;
 export function createTrackPictures(findWindow?: () => Promise<Rectangle | null>) {
   let latest: TrackPicture | null = null;
   const listeners = new Set<() => void>();
-  let unfollow = () => {};
-  let looking: ReturnType<typeof setInterval> | undefined;
+  let endReader = () => {};
+  let readerTimer: ReturnType<typeof setInterval> | undefined;
 
   function take(frame: VideoFrame, takenAt: number) {
     if (frame.displayWidth <= NOTHING_PX || frame.displayHeight <= NOTHING_PX) return frame.close();
-    clearInterval(looking);
+    clearInterval(readerTimer);
     latest?.frame.close();
     latest = { frame, takenAt };
     for (const listener of [...listeners]) listener();
   }
 
-  function look(track: MediaStreamTrack) {
-    unfollow();
+  function startReader(track: MediaStreamTrack) {
+    endReader();
     const taken = findWindow ? withoutShadow(findWindow, take) : take;
-    unfollow = readTrack({ track, waiting: WAITING, take: taken });
+    endReader = readTrack({ track, waiting: WAITING, take: taken });
   }
 
   function forget() {
-    clearInterval(looking);
-    unfollow();
+    clearInterval(readerTimer);
+    endReader();
     latest?.frame.close();
     latest = null;
   }
@@ -61,20 +61,21 @@ export function createTrackPictures(findWindow?: () => Promise<Rectangle | null>
      * again, so new readers are started until a frame arrives.
      */
     follow(track: MediaStreamTrack, { isShared = false }: { isShared?: boolean } = {}) {
-      clearInterval(looking);
-      look(track);
-      if (isShared) looking = setInterval(() => isTrackLive(track) && look(track), LOOKS_AGAIN_AFTER_MS);
+      clearInterval(readerTimer);
+      startReader(track);
+      if (!isShared) return;
+      readerTimer = setInterval(() => isTrackLive(track) && startReader(track), NEW_READER_AFTER_MS);
     },
     /** Resolves with the first frame that was captured after the given time. */
     takenAfter(momentMs: number): Promise<TrackPicture> {
       return new Promise((resolve) => {
-        const end = onPicture(look);
-        function look() {
+        const end = onPicture(check);
+        function check() {
           if (!latest || latest.takenAt <= momentMs) return;
           end();
           resolve(latest);
         }
-        look();
+        check();
       });
     },
     /** Stops reading and forgets the latest frame, until another track is followed. */
