@@ -3,7 +3,10 @@ import { createModelFolder, type FetchOptions, type LocalModel, type ModelPlaces
 
 const GIB = 1024 ** 3;
 
-/** Users are no longer offered this model, but it is still used if it is installed. */
+/**
+ * The default of the setting `localModelId`. Users are no longer offered this model, and it is never downloaded
+ * automatically, but it is still used if it is installed.
+ */
 export const DEFAULT_MODEL = 'gemma-2-2b-it-q4';
 export const HIGHER_MODEL_ID = 'gemma-2-9b-it-q4';
 

@@ -6,7 +6,7 @@ import { type DownloadConditions, type DownloadRefusal, downloadRefusal } from '
 import { DEFAULT_MODEL, HIGHER_MODEL_ID, type ModelManager } from './model-manager';
 import type { OfferedModel, OnDeviceModels, TierId } from './on-device-models';
 import { createProgressFilter } from './progress-filter';
-import { allowBothDownloads, downloadedId, recommendDownload } from './tandem-router';
+import { allowBothDownloads, chosenTier, recommendDownload } from './tandem-router';
 
 /** The state of the on-device models, in the form that windows get. */
 export type OnDeviceStatus = {
@@ -14,8 +14,10 @@ export type OnDeviceStatus = {
   models: OfferedModel[];
   /** The larger model that only strong machines are offered. Null if it isn't installed. */
   higherModel: { id: string; bytes: number; isInUse: boolean } | null;
+  /** The chosen one of the two models if it is installed, or else the other one. */
   installedId: TierId | null;
   recommendedId: TierId | null;
+  /** The model from the settings, which may not be installed. */
   selectedId: TierId | null;
   builtInRapid: boolean;
   /** Whether both models may stay on the disk. */
@@ -75,9 +77,9 @@ export function createOnDeviceDownloads(outside: Outside) {
   async function status(): Promise<OnDeviceStatus> {
     const current = settings.current();
     const offered = models.status();
-    const selectedId = downloadedId(current);
-    const installed = await models.installed();
-    const chosen = offered.find(({ id, present }) => present && id === selectedId) ?? installed;
+    const selectedId = chosenTier(current);
+    const largest = await models.removeSurplus();
+    const shown = offered.find(({ id, present }) => present && id === selectedId) ?? largest;
     return {
       models: offered,
       higherModel: others.isPresent(HIGHER_MODEL_ID)
@@ -87,13 +89,13 @@ export function createOnDeviceDownloads(outside: Outside) {
             isInUse: current.localModelId === HIGHER_MODEL_ID,
           }
         : null,
-      installedId: chosen?.id ?? null,
+      installedId: shown?.id ?? null,
       recommendedId: recommendDownload(offered.map(({ id }) => id)),
       selectedId,
       builtInRapid: Boolean(current.builtInLocalModel),
       allowBoth: allowBothDownloads(current),
       freeDisk: models.freeDisk(),
-      diskUsed: chosen?.bytes ?? 0,
+      diskUsed: shown?.bytes ?? 0,
       wifiOnly: wifiOnly(),
       downloading: running !== null,
       progress,
@@ -110,11 +112,15 @@ export function createOnDeviceDownloads(outside: Outside) {
     send();
   }
 
-  type StartOptions = { explicit?: boolean; replaceOther?: boolean };
+  type StartOptions = {
+    /** The user has asked for this model. Without this, the download is automatic. */
+    explicit?: boolean;
+    replaceOther?: boolean;
+  };
 
   /**
    * Starts a download without waiting for it. Windows get its progress. If the user asks for a model that is already
-   * installed, it is only chosen.
+   * installed, it is only chosen. An automatic download doesn't start on a nearly full disk, or soon after a failure.
    */
   async function startDownload(id: string, { explicit = false, replaceOther = false }: StartOptions = {}) {
     if (explicit) {
@@ -151,7 +157,7 @@ export function createOnDeviceDownloads(outside: Outside) {
     send();
     try {
       const isBuiltIn = !allowBothDownloads(settings.current());
-      await models.switchTo(id, { signal, replaceOther: replaceOther || isBuiltIn, onProgress });
+      await models.download(id, { signal, replaceOther: replaceOther || isBuiltIn, onProgress });
       progress = 1;
       failure = { pauseMs: 0, retryAt: 0 };
       // An automatic download must not replace the model that the user has chosen.
@@ -175,16 +181,19 @@ export function createOnDeviceDownloads(outside: Outside) {
     running?.abort();
   }
 
-  /** Downloads the small model if no model is installed, unless the user has cancelled a download. */
+  /**
+   * Downloads the small model if neither of the two models is installed, unless the user has cancelled a download. If the
+   * model from the settings is missing, one that is installed takes its place.
+   */
   async function ensureDefaultModel() {
     if (userCancelled || running) return;
-    const installed = await models.installed();
+    const installed = await models.removeSurplus();
     if (installed && !outside.isChosenPresent()) chooseModel(installed.id);
     if (!installed && models.isOffered('fast')) await startDownload('fast');
   }
 
   async function deleteModel(id?: string) {
-    const target = id ?? (await models.installed())?.id;
+    const target = id ?? (await models.removeSurplus())?.id;
     if (target === undefined) return status();
     if (running && activeId === target) {
       cancelDownload();
@@ -192,7 +201,7 @@ export function createOnDeviceDownloads(outside: Outside) {
     }
     await freeRunner();
     await (models.isKnown(target) ? models : others).remove(target);
-    if (settings.current().localModelId === target) chooseModel((await models.installed())?.id ?? DEFAULT_MODEL);
+    if (settings.current().localModelId === target) chooseModel((await models.removeSurplus())?.id ?? DEFAULT_MODEL);
     await ensureDefaultModel();
     return status();
   }

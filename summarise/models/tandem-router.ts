@@ -9,8 +9,8 @@ type Choice = Pick<Settings, 'localModelId' | 'builtInLocalModel'>;
 
 const isTier = (id: string | undefined): id is TierId => id === 'fast' || id === 'accurate';
 
-/** Returns the tier that the user has chosen, or null if they have chosen another model. */
-export const downloadedId = ({ localModelId }: Pick<Choice, 'localModelId'>): TierId | null =>
+/** Returns the tier that the user has chosen, even if it isn't downloaded. Null if they have chosen another model. */
+export const chosenTier = ({ localModelId }: Pick<Choice, 'localModelId'>): TierId | null =>
   isTier(localModelId) ? localModelId : null;
 
 export const recommendDownload = (offered: readonly string[]): TierId | null =>
@@ -42,7 +42,7 @@ export function routeTask(
   { present = {}, idle = false, charging = false }: Machine = {},
 ): TierId | 'rapid' | null {
   const rapid = allowBothDownloads(settings) ? null : 'rapid';
-  const wanted = downloadedId(settings);
+  const wanted = chosenTier(settings);
   const chosen = present.fast || present.accurate ? wanted : null;
   const route = Object.hasOwn(TASKS, task) ? TASKS[task as keyof typeof TASKS] : undefined;
   if (route === 'accurate-idle') {
