@@ -37,7 +37,7 @@ type Outside = {
   localName: () => Promise<string>;
   aiCall: (about: AiSubject) => Promise<AiCallHandle>;
   writeNotes: NotesWriter['writeNotes'];
-  /** Names who would write a summary now, also for a private recording; empty if nobody can. */
+  /** Names the AI that would write a summary now. For a private recording, it may be another one. Empty if none can. */
   writer: (isPrivate: boolean) => string;
   titleSources: Omit<TitleSources, 'tavlo'>;
   /** Called when the notes are stored. Title and tags may still take a while. */

@@ -18,10 +18,11 @@ const MOST_WORDS_WITHOUT_NOTES = 10;
 export type RoutedSummary = {
   /** Who has written it: the hosted service, on-device AI, or no AI, in which case it is the quick summary. */
   via: 'service' | 'here' | 'quick';
-  /** In Markdown. Empty if on-device AI has failed and the caller has a quick summary. */
+  /** In Markdown. */
   summary: string;
   title: string | null;
   tags: string[];
+  /** Whether AI was needed but has written nothing, for the reason in `localReason`. */
   localFailed: boolean;
   /** `disabled`, `unready`, `failed`, or `both-failed` when the hosted service had been asked before. */
   localReason?: string;
@@ -62,17 +63,18 @@ export type SummaryRouter = ReturnType<typeof createSummaryRouter>;
 
 /** Has notes written in the best way that is allowed, and falls back on the next one. */
 export function createSummaryRouter({ gate, runner, captureWatch, usage, orgPrompt, ...outside }: Outside) {
-  /** Ignores whether the user has Tavlo AI on, because the on-device model takes its place. */
-  const settings = (): Settings => ({ ...outside.settings(), tavloAiOn: true });
+  /** The settings for on-device AI. It takes the place of Tavlo AI, so it doesn't matter whether that is on. */
+  const settingsForHere = (): Settings => ({ ...outside.settings(), tavloAiOn: true });
 
   async function readyRunner({ job }: SummaryRequest) {
-    const available = await runner.availableRunner(settings(), job);
+    const available = await runner.availableRunner(settingsForHere(), job);
     // A recording can unload the model for a while. If no model is installed, waiting for its end is no use.
-    if (available || !captureWatch.isCapturing() || !runner.pickModel(settings())) return available;
+    if (available || !captureWatch.isCapturing() || !runner.pickModel(settingsForHere())) return available;
     await captureWatch.whenNoCapture();
-    return runner.availableRunner(settings(), job);
+    return runner.availableRunner(settingsForHere(), job);
   }
 
+  /** Without `localReason`, the summary gets no remark about a failure. */
   const quickly = async ({ quick }: SummaryRequest, localReason?: string): Promise<RoutedSummary> => ({
     via: 'quick',
     summary: await quick(),
@@ -130,7 +132,7 @@ export function createSummaryRouter({ gate, runner, captureWatch, usage, orgProm
   }
 
   async function summariseLocal(request: SummaryRequest): Promise<RoutedSummary> {
-    const { workOffline } = settings();
+    const { workOffline } = outside.settings();
     let localReason = 'unready';
     try {
       const written = await writeHere(request);
@@ -146,20 +148,22 @@ export function createSummaryRouter({ gate, runner, captureWatch, usage, orgProm
       console.warn('tavlo: on-device AI could not write notes', error);
       localReason = 'failed';
     }
-    const mayBeQuick = !workOffline || request.ifUnready === 'quick' || runner.pickModel(settings()) !== null;
-    if (mayBeQuick) return quickly(request, localReason);
-    throw userError('OFFLINE_AI_NOT_READY', OFFLINE_AI_NOT_READY);
+    const mustHaveModel = workOffline && request.ifUnready !== 'quick';
+    if (mustHaveModel && !runner.pickModel(settingsForHere())) {
+      throw userError('OFFLINE_AI_NOT_READY', OFFLINE_AI_NOT_READY);
+    }
+    return quickly(request, localReason);
   }
 
   return {
     async summarise(request: SummaryRequest): Promise<RoutedSummary> {
       if (!request.isAiOn) return quickly(request, 'disabled');
       if (!gate.canCallExternalAi()) return summariseLocal(request);
-      let refused: WrittenNotes | undefined;
+      let serviceFailure: WrittenNotes | undefined;
       try {
         const notes = await request.askService();
         if (!notes.unreachable) return { ...notes, via: 'service', tags: [], localFailed: false };
-        refused = notes;
+        serviceFailure = notes;
       } catch (error) {
         // If the service was switched off in the middle, it has received a part already, and the notice must not say
         // that nothing was sent.
@@ -170,10 +174,10 @@ export function createSummaryRouter({ gate, runner, captureWatch, usage, orgProm
       // On-device AI begins only now, so the time that the service was silent doesn't count against it.
       request.job?.resetTimeLimit();
       const written = await summariseLocal(request);
-      if (written.via !== 'quick' || !refused) return written;
-      // The quick summary in `refused` also contains the service's reason for giving no notes.
-      const bothFailed = refused.wasAsked && written.localReason === 'failed';
-      return { ...written, summary: refused.summary, ...(bothFailed && { localReason: 'both-failed' }) };
+      if (written.via !== 'quick' || !serviceFailure) return written;
+      // The quick summary in `serviceFailure` also contains the service's reason for giving no notes.
+      const bothFailed = serviceFailure.wasAsked && written.localReason === 'failed';
+      return { ...written, summary: serviceFailure.summary, ...(bothFailed && { localReason: 'both-failed' }) };
     },
   };
 }

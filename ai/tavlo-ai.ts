@@ -54,7 +54,7 @@ const AWAY = {
   'no-connection': 'There is no internet connection, so Tavlo AI cannot be asked. Try again later.',
 };
 
-/** Whether the user has AI switched on. */
+/** Whether the user has AI switched on. Also true offline and signed out, when only on-device AI can write. */
 export const productEnabled = ({ tavloAccess }: AiCallHandle) => tavloAccess?.enabled ?? true;
 
 type Outside = {

@@ -50,7 +50,7 @@ type Outside = {
   tags: Pick<Tags, 'knownTagNames' | 'rememberTag'>;
   /** Starts the download of an on-device model where there is none. */
   ensureDefaultModel: () => unknown;
-  /** Names who would write a summary now, also for a private recording; empty if nobody can. */
+  /** Names the AI that would write a summary now. For a private recording, it may be another one. Empty if none can. */
   writer: (isPrivate: boolean) => string;
   tellProgress: (percent: number | null, id: string) => void;
   /** Null takes the last notice back. */
@@ -70,10 +70,10 @@ export function createNotesWriter({ router, libraryContext, tags, ...parts }: Ou
   });
 
   /**
-   * Called when on-device AI should have written a summary but has not. Tells the user if something went wrong, and
-   * returns the text to store instead.
+   * Called when no AI has written the summary. Starts the download of a model if there was none yet, or else tells the
+   * user the reason. Returns the text to store instead.
    */
-  function explained(
+  function handleMissingSummary(
     quick: string,
     isUnready: boolean,
     about: Pick<LocalAiFailedNotice, 'recordingId' | 'kind' | 'reason'>,
@@ -114,16 +114,16 @@ export function createNotesWriter({ router, libraryContext, tags, ...parts }: Ou
       let text = detectSummaryWriter(written.summary, transcript) === 'remark' ? quick() : written.summary.trim();
       const isUnready = reason === 'unready';
       // If Tavlo AI is on but may not get a private recording, the notice must not say to switch it on.
-      const told = { recordingId: id, kind, reason: ai.isPrivate && productEnabled(ai) ? 'private' : reason };
-      if (localFailed) text = explained(text, isUnready, told);
+      const about = { recordingId: id, kind, reason: ai.isPrivate && productEnabled(ai) ? 'private' : reason };
+      if (localFailed) text = handleMissingSummary(text, isUnready, about);
       const isLocal = written.via !== 'service';
       if (isLocal) await tags.rememberTag(context, LOCAL_TAG);
       const by = detectSummaryWriter(text, transcript);
-      const isTold = localFailed && !isUnready;
+      const isUserTold = localFailed && !isUnready;
       if (by === 'ai') parts.tellWindow(null);
-      else if (request.byUser && !isTold) {
+      else if (request.byUser && !isUserTold) {
         // For a private recording, only on-device AI was asked, so only that has failed.
-        parts.tellWindow(localFailedNotice(ai.isPrivate ? told : { ...told, reason: 'both-failed' }));
+        parts.tellWindow(localFailedNotice(ai.isPrivate ? about : { ...about, reason: 'both-failed' }));
       }
       return {
         summary: { text, by, ...(isPlaceholderSummary(by) && { triedBy }) },

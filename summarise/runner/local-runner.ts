@@ -94,6 +94,7 @@ export function createLocalRunner({
   const enabled = ({ workOffline, tavloAiOn }: RunnerSettings) =>
     ['1', 'true'].includes(environment.TAVLO_LOCAL_MODEL ?? '') || workOffline || tavloAiOn;
 
+  /** Returns the preferred model if it is installed, or else another one of the same kind (`tiers` or `others`). */
   function pickFor(preferred: string): LoadableModel | null {
     if (tiers.isKnown(preferred)) {
       const model = tiers.pick(preferred);

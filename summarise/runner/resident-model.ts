@@ -84,7 +84,7 @@ export function createResidentModel<Model extends { id: string }>({ load, idleMs
     const loaded: Resident<Model> = { model, language, uses: 0, isOutdated, isFreed: false };
     resident = loaded;
     void language.ended.then(() => forget(loaded));
-    rest(loaded);
+    unloadWhenIdle(loaded);
     return loaded;
   }
 
@@ -99,7 +99,11 @@ export function createResidentModel<Model extends { id: string }>({ load, idleMs
     await entry.language.free();
   }
 
-  function rest(entry: Resident<Model>) {
+  /**
+   * Starts the timer that unloads a model if nobody uses it. One that became outdated while it was loading stays for a
+   * minute, so that its callers can still use it.
+   */
+  function unloadWhenIdle(entry: Resident<Model>) {
     const limitMs = entry.isOutdated ? MINUTE_MS : idleMs();
     if (limitMs !== null) entry.timer = setTimeout(free, limitMs, entry).unref();
   }
@@ -154,7 +158,7 @@ export function createResidentModel<Model extends { id: string }>({ load, idleMs
       entry.uses -= 1;
       if (!entry.uses && !entry.isFreed) {
         if (entry.isOutdated) await free(entry);
-        else rest(entry);
+        else unloadWhenIdle(entry);
       }
     }
   }
