@@ -10,6 +10,7 @@ const SERVICES = [
   'meet|google\\s+meet|google\\s+meeting|webex(?: meeting)?',
 ].join('|');
 const CALLS = `${SERVICES}|meeting|stand-?up|(?:weekly )?sync|call|huddle|catch[- ]?up|webinar`;
+/** Also matches an empty text, because there may be no title at all. */
 const wholly = (names: string) => new RegExp(`^(?:${names})?$`, 'su');
 const IS_UNNAMED = wholly(UNNAMED);
 const PLACEHOLDER = wholly(`${DEFAULTS}|${SERVICES}`);

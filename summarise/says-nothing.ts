@@ -21,6 +21,7 @@ const wordsOf = (text: string) => text.toLowerCase().match(/[\p{L}\p{N}/-]*[\p{L
 /** Whether a text has no content. Also true for "Open questions" and "Key decisions", which only announce something. */
 export const hasNoContent = (text: string) => wordsOf(text).every((word) => EMPTY.has(word));
 
+/** Whether a text says that there is nothing, like "None." or "No decisions were made". Also true for an empty text. */
 export function statesNone(text: string): boolean {
   const [first = 'none'] = wordsOf(text.replace(/^\P{L}*there (?:are|is|was|were) /iu, ''));
   return NOTHING.has(first) && hasNoContent(text);

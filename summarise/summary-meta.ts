@@ -21,6 +21,7 @@ export type SummaryMeta = Readonly<{
   /** The changes that the user wants in existing notes. */
   revisionRequest?: string;
 
+  /** Dates and words in notes are compared with it, because models make some up. If it is missing, they are trusted. */
   transcript?: string;
 }>;
 

@@ -40,7 +40,7 @@ const wordsAfter = (pattern: RegExp, speech: string) => [...speech.matchAll(patt
  * Whether one of the words is the first name of this person. A word that only sounds like it must be capitalised, and
  * must not be the name of somebody else.
  */
-function nameFirstName(words: readonly string[], name: string, people: readonly string[]): boolean {
+function includeFirstName(words: readonly string[], name: string, people: readonly string[]): boolean {
   return words.some((word) => {
     const isNameOf = (person: string) => firstNameOf(person) === firstNameOf(word);
     return isNameOf(name) || (/^\p{Lu}/u.test(word) && !people.some(isNameOf) && namesLikelyMatch(word, name));
@@ -56,7 +56,7 @@ export const speakerMapOf = cachePerMeta((meta): SpeakerMap => {
 
   for (const speaker of speakers) {
     const introduced = introductionsIn(speech.get(speaker) ?? '');
-    const name = people.find((person) => nameFirstName(introduced, person, people));
+    const name = people.find((person) => includeFirstName(introduced, person, people));
     if (name) map[speaker] = name;
   }
   if (speakers.length !== 2 || !guest) return map;
@@ -65,7 +65,7 @@ export const speakerMapOf = cachePerMeta((meta): SpeakerMap => {
   const hosts = speakers.filter((speaker) => {
     const said = speech.get(speaker) ?? '';
     const addressed = [...wordsAfter(GREETING, said), ...wordsAfter(AFTER_A_PAUSE, said)];
-    return firstNameOf(guest).length >= 3 && nameFirstName(addressed, guest, people);
+    return firstNameOf(guest).length >= 3 && includeFirstName(addressed, guest, people);
   });
   const [host] = hosts;
   if (host && hosts.length === 1) map[host] ??= owner;

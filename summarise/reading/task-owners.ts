@@ -21,7 +21,7 @@ import { speakersOf } from './spoken-lines';
  * Finds a person by their full name, first name, last name, or a form like "Tom O.". If several people match, returns
  * "Unassigned".
  */
-function looksLikePerson(text: string, names: readonly string[]): string | null {
+function findPerson(text: string, names: readonly string[]): string | null {
   const [first = '', ...others] = nameWords(text);
   if (!first) return null;
   const people = distinctNames(names);
@@ -40,12 +40,12 @@ const namedSpeakersOf = cachePerMeta((meta) => speakersOf(meta).filter((name) =>
 export function knownPerson(text: string, meta: SummaryMeta): string | null {
   const speaker = speakerId(text);
   if (speaker) return speakerMapOf(meta)[speaker] ?? null;
-  // If the owner's name isn't known, they are called "You" in the transcript.
+  // If the name of the recording's owner isn't known, they are called "You" in the transcript.
   if (isMe(text) || (text === 'You' && speakersOf(meta).includes(text))) return recordingOwnerName(meta);
   return (
-    looksLikePerson(text, peopleInMeeting(meta)) ??
-    looksLikePerson(text, namedSpeakersOf(meta)) ??
-    looksLikePerson(text, meta.mentioned ?? [])
+    findPerson(text, peopleInMeeting(meta)) ??
+    findPerson(text, namedSpeakersOf(meta)) ??
+    findPerson(text, meta.mentioned ?? [])
   );
 }
 
@@ -55,7 +55,10 @@ export function withoutSpeaker(text: string, meta: SummaryMeta): string {
   return knownPerson(speaker, meta) ? said : text;
 }
 
-/** Returns the owner or the guest if the recogniser has misheard their name, and it can't be anybody else's. */
+/**
+ * Returns the owner of the recording or the guest, if the recogniser has misheard their name and it can't be anybody
+ * else's.
+ */
 function misheardPerson(name: string, meta: SummaryMeta): string | null {
   const meant = [recordingOwnerName(meta), otherOfTwo(meta)].find((person) => namesLikelyMatch(name, person));
   const couldBeOthers = peopleList(meta).some((person) => person !== meant && namesLikelyMatch(name, person));
@@ -89,7 +92,11 @@ function personMeant(text: string, meta: SummaryMeta, isInFront: boolean): strin
   return misheardPerson(name, meta) ?? (isInFront && wasNamed(name, meta) ? name : null);
 }
 
-/** Returns the owners in the form for notes: "Dana Reyes & Omar". Null if the text names nobody from the meeting. */
+/**
+ * Returns the owners in the form for notes: "Dana Reyes & Omar". "Unassigned" if the text means nobody, a group, or one of
+ * several people with that name. Null if it isn't the name of anybody from the meeting. `isInFront` means that the text
+ * is where an owner is expected. Then anybody whose name occurs in the transcript counts.
+ */
 export function resolveOwners(text: string, meta: SummaryMeta, { isInFront = false } = {}): string | null {
   const one = personMeant(text, meta, isInFront);
   if (one) return one;
