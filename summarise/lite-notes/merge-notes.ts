@@ -69,10 +69,10 @@ const NEAR = 4;
  */
 function gaveWay(day: string, other: string, meta: SummaryMeta): boolean {
   const lines = daysByLine(meta);
-  const turn = lines.findIndex((days) => days.has(other));
-  const start = Math.max(0, turn - NEAR);
+  const change = lines.findIndex((days) => days.has(other));
+  const start = Math.max(0, change - NEAR);
   const wasAgreed = lines.slice(0, start).some((days) => days.has(day));
-  const isNamedAgain = lines.slice(start, turn + NEAR + 1).some((days) => days.has(day));
+  const isNamedAgain = lines.slice(start, change + NEAR + 1).some((days) => days.has(day));
   return wasAgreed && isNamedAgain;
 }
 
@@ -146,6 +146,7 @@ type Task = {
   words: ReadonlySet<string>;
   object: ReadonlySet<string>;
   owners: string[];
+  /** Whether other people have the same task, as in a rota. */
   isOfMany: boolean;
 };
 

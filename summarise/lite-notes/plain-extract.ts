@@ -76,13 +76,14 @@ async function runPlainChunk(chunk: string, options: PieceOptions, run: LightRun
 const chunkOutputOnlyNoDate = ({ actions, ...texts }: ChunkPartial) =>
   actions.length > 0 && extractIsEmpty({ ...texts, actions: [] }) && actions.every(({ due }) => isNoDate(due));
 
-const readLines = (reply: string, run: LightRun) => keepGenuineNotes(parseExtractLines(reply, run.meta), run);
+const notesInLines = (reply: string, run: LightRun) => keepGenuineNotes(parseExtractLines(reply, run.meta), run);
 
+/** Asks again without the example if the model has only repeated it, or has found nothing but tasks without a date. */
 async function replyAbout(chunk: string, options: PieceOptions, run: LightRun): Promise<string> {
   const reply = await runPlainChunk(chunk, options, run);
   if (!options.fewShot) return reply;
   const onlyEcho = chunkOutputOnlyEcho(reply);
-  const onlyNoDate = chunkOutputOnlyNoDate(readLines(reply, run));
+  const onlyNoDate = chunkOutputOnlyNoDate(notesInLines(reply, run));
   if (!onlyEcho && !onlyNoDate) return reply;
   console.info('tavlo: light plain extract retry without few-shot', { onlyEcho, onlyNoDate });
   return runPlainChunk(chunk, { ...options, fewShot: false }, run);
@@ -91,7 +92,7 @@ async function replyAbout(chunk: string, options: PieceOptions, run: LightRun): 
 function readExtract(reply: string, run: LightRun): ChunkPartial {
   const json = parseLightNotes(reply);
   const lists = json && notesOfDraft(json, run);
-  return lists && !extractIsEmpty(lists) ? lists : readLines(reply, run);
+  return lists && !extractIsEmpty(lists) ? lists : notesInLines(reply, run);
 }
 
 export async function extractChunk(

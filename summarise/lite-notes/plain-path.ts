@@ -23,6 +23,7 @@ export async function summariseLightPlain(run: LightRun): Promise<LightNotes | n
   const chunks = splitIntoChunks(run.transcript, run.profile);
   await nextTurn();
   for (const [i, chunk] of chunks.entries()) {
+    // The prompt says "Part 2 of 5". Pieces in which the model has found nothing don't count.
     const place = { index: partials.length, total: partials.length + chunks.length - i };
     const partial = await extractChunk(chunk, hints, place, run);
     if (!extractIsEmpty(partial)) partials.push(partial);

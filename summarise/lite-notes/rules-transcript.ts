@@ -8,7 +8,7 @@ import { isDueDate, isoDate, meetingIso, resolveRelativeDue, WEEKDAYS } from '..
 import { distinctNames, type StartTime, type SummaryMeta } from '../summary-meta';
 
 type Cue = { speaker: string; text: string };
-/** `due` is empty if no date was mentioned. */
+/** `speaker` is the person who gets the task, even if somebody else says it. `due` is empty if no date was mentioned. */
 type Commitment = Cue & { due: string };
 
 export type RuleHints = {

@@ -61,6 +61,7 @@ export async function summariseLight(
   const { isJson } = run.switches;
   const notes = isJson ? await jsonNotes(run) : await summariseLightPlain(run);
   if (!notes?.tldr) {
+    // The reason only goes to the log. "invalid JSON" also stands for a reply without any useful lines.
     const reason = notes ? 'summary too short' : 'invalid JSON';
     throw Object.assign(userError('LIGHT_SUMMARY_REJECTED', reason), { reason });
   }
