@@ -116,6 +116,7 @@ export function createSummaryRouter({ gate, runner, captureWatch, usage, orgProm
       noteUsage(written, request, accountId);
       return { via: 'here', summary, title, tags, localFailed: false };
     } finally {
+      // On the lite tier, only one model is in memory at a time, and the next transcript needs another one.
       if (litePipeline.enabled()) await runner.disposeRunner().catch(() => {});
     }
   }
