@@ -2,7 +2,10 @@
 
 import { type SpeakerTurn, segmentEndMs, segmentStartMs, type TranscriptSegment } from './transcript-segment';
 
-/** Splits segments at the turns. Each part gets the speaker number of its turn. */
+/**
+ * Splits segments at the turns. Each part gets the speaker number of its turn, which counts from 0. Segments count from
+ * 1, so pass the result to `assignSpeakers`, which corrects the numbers.
+ */
 export function splitSegmentsAtSpeakerTurns(
   segments: readonly TranscriptSegment[],
   turns: readonly SpeakerTurn[],

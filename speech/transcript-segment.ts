@@ -13,7 +13,10 @@ export type TranscriptSegment = {
 /** A range in which one person speaks. Speaker separation numbers people from 0. */
 export type SpeakerTurn = { startMs: number; endMs: number; speaker: number };
 
-/** The speaker of a turn if it can't be determined who speaks. */
+/**
+ * The speaker of a turn if it can't be determined who speaks. In a segment, this becomes 0, because segments count from
+ * 1.
+ */
 export const UNKNOWN_SPEAKER = -1;
 
 export const segmentStartMs = ({ startMs }: Pick<TranscriptSegment, 'startMs'>) => Number(startMs) || 0;
