@@ -21,7 +21,10 @@ export type WindowOptions = {
   preferCli?: boolean;
   /** The text is preliminary, so it is only worth a single request to the server. */
   partial?: boolean;
-  /** Doesn't try the command line if the server finds no words, because captions can't wait for seconds. */
+  /**
+   * Doesn't try the command line if the server finds no words, because captions can't wait for seconds. A server that is
+   * missing or can't start counts as finding no words.
+   */
   liveCaptions?: boolean;
   onTrace?: (event: string, fields: Record<string, unknown>) => void;
 };
@@ -44,7 +47,7 @@ const messageOf = (error: unknown) => (error instanceof Error ? error.message : 
 
 /**
  * Transcribes short parts of audio. The times of the segments are those of the whole recording. If the server or the
- * tool fails, there are fewer segments, but no error. Only rejects if cancelled.
+ * tool fails, there are fewer segments, but no error. Only rejects if cancelled, or if the disk doesn't take the audio.
  */
 export function createWindowTranscriber(
   server: WindowServer,
@@ -54,11 +57,11 @@ export function createWindowTranscriber(
     const { preferCli, partial, liveCaptions, signal, budget, onTrace } = options;
     const trace = (path: string, fields: Record<string, unknown>) => onTrace?.('infer_path', { path, ...fields });
 
-    /** Returns null if the request fails. */
-    async function askServer(answered: string): Promise<TranscriptSegment[] | null> {
+    /** Returns null if the request fails. If there is text, the trace names `path` as its source. */
+    async function askServer(path: string): Promise<TranscriptSegment[] | null> {
       try {
         const segments = await server.inferPcm(pcm, { live: true, signal });
-        if (segments.length) trace(answered, { segments: segments.length });
+        if (segments.length) trace(path, { segments: segments.length });
         return shiftSegments(segments, offsetMs);
       } catch (error) {
         signal?.throwIfAborted();
