@@ -152,7 +152,8 @@ export function nameByMicrophone(
 ): TranscriptSegment[] {
   const voices = voicesOf(segments);
   if (!voices.length) return applyMicSpeech(segments, micSpeech, localName);
-  // A single speaker number may belong to others, while the user only says a word now and then.
+  // A single speaker number may belong to others, while the user only says a word now and then. Without the times of the
+  // microphone, it's named "Other".
   const isOwnHeard = voices.length > 1 || isMostlyOwn(segments, micSpeech);
   const named = applyCaptureSpeakerNames(segments, localName, isOwnHeard ? micSpeech : []);
   const ranges = mergeRanges(micSpeech);

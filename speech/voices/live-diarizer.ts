@@ -11,9 +11,10 @@ import { mapSpeakerStable } from './stable-speakers';
 const DEFAULT_INTERVAL_MS = 5000;
 /** Each pass repeats this much of the audio before it, so that speakers can be recognised. */
 const OVERLAP_MS = 5000;
+/** A pass with less audio than this isn't worth it. */
 const LEAST_AUDIO_MS = 1000;
-/** As soon as a speaker is known, a pass with less audio than this isn't worth it. */
-const LEAST_NEW_AUDIO_MS = 1800;
+/** The same once a speaker is known. The repeated audio counts as well. */
+const LEAST_LATER_AUDIO_MS = 1800;
 const SLOW_PASS_MS = 1000;
 const LONGEST_REST_MS = 30_000;
 const SKIP_LOGGED_EVERY_MS = 10_000;
@@ -47,7 +48,7 @@ export type LiveDiarizer = ReturnType<typeof createLiveDiarizer>;
 export function createLiveDiarizer({ thread, applyLabels, isTranscribing = () => false, ...given }: Outside) {
   const registry = createSpeakerRegistry();
   let turns: SpeakerTurn[] = [];
-  let isEnabled = true;
+  let isStopped = false;
   let isRunning = false;
   /** Set if another pass is requested while one is running. */
   let isOwed = false;
@@ -69,7 +70,7 @@ export function createLiveDiarizer({ thread, applyLabels, isTranscribing = () =>
     const { pcm, startMs } = given.audio();
     const fromMs = Math.max(0, heardUntilMs - OVERLAP_MS - startMs);
     const next = extractPcmWindow(pcm, fromMs, pcmDurationMs(pcm));
-    const leastMs = registry.speakerCount() > 0 ? LEAST_NEW_AUDIO_MS : LEAST_AUDIO_MS;
+    const leastMs = registry.speakerCount() > 0 ? LEAST_LATER_AUDIO_MS : LEAST_AUDIO_MS;
     if (pcmDurationMs(next) < leastMs || !pcmHasSpeech(next)) return null;
     return { pcm: next.slice(), startMs: startMs + fromMs };
   }
@@ -79,7 +80,7 @@ export function createLiveDiarizer({ thread, applyLabels, isTranscribing = () =>
     try {
       const wav = join(folder, 'delta.wav');
       await writeFile(wav, pcmToWav(pcm), { flag: 'wx', mode: 0o600 });
-      return isEnabled ? await thread.diarizeWav(wav) : [];
+      return isStopped ? [] : await thread.diarizeWav(wav);
     } finally {
       await rm(folder, { recursive: true, force: true }).catch(() => {});
     }
@@ -88,7 +89,7 @@ export function createLiveDiarizer({ thread, applyLabels, isTranscribing = () =>
   async function pass(audio: LiveAudio) {
     const startedAt = performance.now();
     const heard = await listen(audio);
-    if (!isEnabled) return;
+    if (isStopped) return;
     const distances: unknown[] = [];
     const fresh = heard.map(({ startMs, endMs }) => {
       const said = extractPcmWindow(audio.pcm, Math.max(0, startMs), Math.min(endMs, pcmDurationMs(audio.pcm)));
@@ -113,7 +114,7 @@ export function createLiveDiarizer({ thread, applyLabels, isTranscribing = () =>
   }
 
   async function runDiarization(): Promise<void> {
-    if (!isEnabled) return;
+    if (isStopped) return;
     if (isRunning) {
       isOwed = true;
       return skip('previous_tick_running');
@@ -137,14 +138,14 @@ export function createLiveDiarizer({ thread, applyLabels, isTranscribing = () =>
 
   return {
     start() {
-      if (timer || !isEnabled) return;
+      if (timer || isStopped) return;
       timer = setInterval(runDiarization, given.intervalMs ?? DEFAULT_INTERVAL_MS);
       void runDiarization();
     },
     /** Stops for good. The turns that were found stay available. */
     stop() {
       clearInterval(timer);
-      isEnabled = false;
+      isStopped = true;
       thread.end();
     },
     runDiarization,
