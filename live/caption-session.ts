@@ -11,7 +11,7 @@ export type CaptionSessionOptions = EngineOptions & {
   workDir: string;
   /**
    * Called after every change. `problem` is a message for the user, and there may be no more captions from then on. An
-   * empty one means that the problem is over.
+   * empty one means that the problem is over. If it's missing, nothing has changed about the last one.
    */
   onCaptions: (captions: EngineState, problem?: string) => void;
 };
@@ -46,21 +46,22 @@ export function startCaptionSession(
   const checkpoint = createCheckpointWriter(workDir);
   let savedAt = Number.NEGATIVE_INFINITY;
   let problem = '';
-  let heard = '';
+  /** What had been heard when the problem was last reported. */
+  let wordsAtProblem = '';
   let isDiscarded = false;
 
   function onEvent(event: EngineEvent) {
     if (isDiscarded) return;
-    const captions = stream.getState();
+    const captions = engine.getState();
     if (event.type === 'ready') {
       problem = '';
       return onCaptions(captions, problem);
     }
     if (event.type === 'error') {
-      // A dead transcriber reports the same error for every piece of audio.
+      // A dead transcriber reports the same error for every piece of audio, but hears no more words.
       const words = `${captions.segments.length} ${captions.phraseBest}`;
-      if (event.message === problem && words === heard) return;
-      [problem, heard] = [event.message, words];
+      if (event.message === problem && words === wordsAtProblem) return;
+      [problem, wordsAtProblem] = [event.message, words];
     }
     const restMs = Math.max(SAVED_EVERY_MS, captions.segments.length * MORE_MS_PER_SEGMENT);
     if (event.type !== 'partial' || performance.now() - savedAt >= restMs) {
@@ -70,24 +71,24 @@ export function startCaptionSession(
     onCaptions(captions, event.type === 'error' ? event.message : undefined);
   }
 
-  const stream = createCaptionEngine({ ...wanted, onEvent });
+  const engine = createCaptionEngine({ ...wanted, onEvent });
   return {
     get native() {
-      return stream.native;
+      return engine.native;
     },
-    push: stream.push,
-    getState: stream.getState,
+    push: engine.push,
+    getState: engine.getState,
     async finish() {
-      await stream.finalize();
-      stream.close();
+      await engine.finalize();
+      engine.close();
       // The caller saves the final text to the same file next. A write that is still running must not overwrite it.
       await checkpoint.settled();
     },
-    close: stream.close,
+    close: engine.close,
     discard() {
       isDiscarded = true;
       checkpoint.end();
-      stream.close();
+      engine.close();
     },
   };
 }

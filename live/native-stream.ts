@@ -47,8 +47,9 @@ export function createNativeStream({
   /** The transcriber accepts no audio, because it has ended or is far behind. */
   let isDeaf = false;
   let skipAheadCount = 0;
-  /** Where the transcriber's audio begins, how much it has received, and how much it had at its last words. */
+  /** Where in the capture the transcriber's audio begins. */
   let originMs: number | undefined;
+  /** How much audio the transcriber has received, and how much of it when it last reported words. */
   let writtenMs = 0;
   let answeredMs = 0;
   const listen = createSpeechDetector();
@@ -67,8 +68,8 @@ export function createNativeStream({
     const words = collapseConsecutiveNgramRepeats(filterLiveTranscriptText(text ?? ''));
     if (words) {
       answeredMs = writtenMs;
-      const heardMs = (originMs ?? 0) + Math.max(0, writtenMs - Math.min(timing.windowMs, HEARD_AFTER_MS));
-      core.applyPartial(words, offsetMs || heardMs);
+      const estimatedMs = (originMs ?? 0) + Math.max(0, writtenMs - Math.min(timing.windowMs, HEARD_AFTER_MS));
+      core.applyPartial(words, offsetMs || estimatedMs);
       if (type === 'final') core.commitOpenPhrase();
     }
     core.scheduleStabilityCommit(lastSpeechAt);
@@ -124,6 +125,7 @@ export function createNativeStream({
 
     /** Sends some silence, which makes the transcriber report its last words. */
     async finalize({ timeoutMs = 15_000 } = {}) {
+      // If the model is still loading, the transcriber reads the waiting audio afterwards.
       startWriting();
       const lastWords = new Promise<void>((resolve) => {
         onWords = resolve;

@@ -18,6 +18,7 @@ export function pickEngine({ whisper, runtime }: SpeechTools): CreateCaptionEngi
   const startTranscriber = (options: StreamTranscriberOptions) => startStreamTranscriber(options, whisper);
   async function hear(audio: Uint8Array, signal: AbortSignal) {
     const segments = await runtime.inferPcm(audio, { live: 'draft', signal });
+    // `inferPcm` also returns no segments if the server doesn't run. That must not pass for silence.
     if (!runtime.running()) throw new Error('Tavlo-Transcribe does not run');
     return segments;
   }
@@ -28,21 +29,21 @@ export function pickEngine({ whisper, runtime }: SpeechTools): CreateCaptionEngi
           ...wanted,
           startTranscriber,
           onFailedStart(waiting) {
-            stream.close();
-            stream = listenByWindows();
-            for (const { audio, offsetMs } of waiting) stream.push(audio, offsetMs);
+            engine.close();
+            engine = listenByWindows();
+            for (const { audio, offsetMs } of waiting) engine.push(audio, offsetMs);
           },
         })
       : null;
-    let stream: CaptionEngine = transcriber ?? listenByWindows();
+    let engine: CaptionEngine = transcriber ?? listenByWindows();
     return {
       get native() {
-        return stream.native;
+        return engine.native;
       },
-      push: (audio, offsetMs) => stream.push(audio, offsetMs),
-      finalize: (options) => stream.finalize(options),
-      close: () => stream.close(),
-      getState: () => stream.getState(),
+      push: (audio, offsetMs) => engine.push(audio, offsetMs),
+      finalize: (options) => engine.finalize(options),
+      close: () => engine.close(),
+      getState: () => engine.getState(),
     };
   };
 }

@@ -81,7 +81,7 @@ export function startStreamTranscriber(
     }
   }
 
-  const process = startProgram(program, values.map(String), {
+  const transcriber = startProgram(program, values.map(String), {
     environment,
     folder: dirname(program),
     expected: 'any',
@@ -92,12 +92,12 @@ export function startStreamTranscriber(
       else if (text.trim()) console.warn('tavlo-transcribe-stream:', text.trim().split('\n')[0]);
     },
   });
-  const { input } = process;
-  if (process.pid === undefined || !input) {
-    void process.ended.then(({ startError }) => console.warn(`tavlo: ${NAME} spawn failed:`, startError));
+  const { input } = transcriber;
+  if (transcriber.pid === undefined || !input) {
+    void transcriber.ended.then(({ startError }) => console.warn(`tavlo: ${NAME} spawn failed:`, startError));
     return null;
   }
-  void process.ended.then(({ status }) => end(status ? `${NAME} exited (${status})` : undefined));
+  void transcriber.ended.then(({ status }) => end(status ? `${NAME} exited (${status})` : undefined));
 
   return {
     writePcm(audio) {
@@ -108,7 +108,7 @@ export function startStreamTranscriber(
     stop() {
       isOver = true;
       input.end();
-      process.end();
+      transcriber.end();
     },
   };
 }
