@@ -35,6 +35,7 @@ export function createCheckpointWriter(workDir: string) {
   let writing: Promise<void> | null = null;
   let waiting: EngineState | null = null;
 
+  /** Returns the content of the file, and keeps the settled text in it for the next call. */
   function contentOf(captions: EngineState): Buffer[] {
     const { partial, caption, committedLines } = captions;
     for (const segment of captions.segments.slice(counted.segments)) {

@@ -2,6 +2,8 @@
  * Turns the results of a speech engine into caption lines that no longer change. An engine hears the same words several
  * times, each time a little differently. The words that may still change are the open phrase. Each result is only
  * compared with the last lines, so the work doesn't grow with the length of the meeting.
+ *
+ * To settle a phrase means to turn it into a line that no longer changes. In names, this is also called "commit".
  */
 
 import { dropRedundantRunOnTail, phraseContainedIn, spokenOverlap, spokenWordList } from '../speech/spoken-text';
@@ -35,7 +37,7 @@ export type SpokenText = { text: string; startMs: number; endMs: number };
 type OpenPhrase = {
   text: string;
   startMs: number;
-  /** Only set if the phrase is known to repeat no settled words. */
+  /** Only known if the engine reports nothing but new words. Without it, the phrase may repeat settled words. */
   endMs?: number;
 };
 
@@ -50,6 +52,10 @@ const PIECE_GAP_MS = 500;
 
 const guessedEndMs = (startMs: number, text: string) => startMs + Math.max(500, 120 * text.split(/\s+/).length);
 
+/**
+ * Engines that report the same words several times call `applyPartial` with each result. An engine that only reports
+ * new words calls `setOpenPhrase` and `settle`.
+ */
 export function createCaptionCore({ timing, onEvent }: Outside) {
   /** Replaced rather than changed, because callers keep references to them. */
   let segments: readonly TranscriptSegment[] = [];
@@ -63,6 +69,7 @@ export function createCaptionCore({ timing, onEvent }: Outside) {
   let changedAt = 0;
 
   let isClosed = false;
+  /** When the open phrase first changed after it was last shown; 0 if it hasn't changed since. */
   let burstBeganAt = 0;
   let telling: NodeJS.Timeout | undefined;
   let settling: NodeJS.Timeout | undefined;
@@ -82,6 +89,7 @@ export function createCaptionCore({ timing, onEvent }: Outside) {
 
   const textNear = (phrase: string) => linesNear(phrase).map(lastSpokenBody).join(' ');
 
+  /** Replaces the last line, or adds the first one. */
   function setLastLine(line: string) {
     lines = [...lines.slice(0, -1), line];
   }
@@ -99,6 +107,7 @@ export function createCaptionCore({ timing, onEvent }: Outside) {
     if (proseAlreadyContains(prose, text)) return false;
     const grown = appendStreamVerbatimLine(prose, text, Math.round(startMs / 1000));
     if (grown === prose) return false;
+    // The words were added to the last line, or to a new one after it.
     const [last = '', added] = grown.split('\n').slice(Math.max(0, near.length - 1));
     setLastLine(last);
     if (added !== undefined) addLine(added);
@@ -125,7 +134,8 @@ export function createCaptionCore({ timing, onEvent }: Outside) {
     if (!open.text || !(isLastHearing || shouldCommitLiveText(open.text))) return;
     const { text, startMs, endMs } = open;
     open = NOTHING;
-    if (endMs !== undefined) {
+    const hasOnlyNewWords = endMs !== undefined;
+    if (hasOnlyNewWords) {
       addNewWords(text, startMs);
       return noteSettled(text, startMs, endMs);
     }
@@ -167,8 +177,10 @@ export function createCaptionCore({ timing, onEvent }: Outside) {
     const waitMs = Math.max(200, timing.commitMs);
     const now = Date.now();
     burstBeganAt ||= now;
+    const whenUnchanged = now + waitMs;
+    const atTheLatest = burstBeganAt + waitMs + 200;
     clearTimeout(telling);
-    telling = setTimeout(tell, Math.max(0, Math.min(waitMs, burstBeganAt + waitMs + 200 - now)));
+    telling = setTimeout(tell, Math.max(0, Math.min(whenUnchanged, atTheLatest) - now));
   }
 
   function tell() {

@@ -40,7 +40,7 @@ function spokenLines(lines: Lines): SpokenLines {
 }
 
 export const proseAlreadyContains = (prose: string, fragment: string) =>
-  spokenLines(nonEmptyLines(prose)).hold(fragment);
+  spokenLines(nonEmptyLines(prose)).alreadySay(fragment);
 
 /** Returns the last line of settled text, and functions that replace it or add a line after it. */
 export function lastLineOf(prose: string) {
@@ -62,7 +62,7 @@ export function appendStreamVerbatimLine(prose: string, phrase: string, seconds:
   const { lines, body, seconds: lastSeconds, replaced } = lastLineOf(prose);
   const decision = mergeSpokenLine(body, phrase);
   if (decision.kind === 'replace') return replaced(phrase.trim(), lastSeconds);
-  return spokenLines(lines).hold(phrase) ? prose : appendTimedFinal(prose, phrase, seconds);
+  return spokenLines(lines).alreadySay(phrase) ? prose : appendTimedFinal(prose, phrase, seconds);
 }
 
 /** The same, but also adds a phrase that an earlier line contains. A replaced line gets the time of the phrase. */
@@ -107,7 +107,7 @@ function withOpenPhrase(lines: Lines, spoken: SpokenLines, openPhrase: string, o
 
   const [lastBody, lastSeconds] = [bodyOf(last), secondsOf(last)];
   const [old, fresh] = [compactSpoken(lastBody), compactSpoken(phrase)];
-  if (phrase === lastBody || fresh === old || spoken.hold(phrase)) return lines;
+  if (phrase === lastBody || fresh === old || spoken.alreadySay(phrase)) return lines;
   if (seconds - lastSeconds <= REFINED_WITHIN_SECONDS && spokenOverlap(lastBody, phrase)) {
     // The next sentence often begins with the same word as the last line. It must not replace that line.
     if (fresh.length < old.length) return lines;
@@ -152,6 +152,7 @@ export function createLineDeduper(): (lines: Lines) => Lines {
   function goBackTo(count: number) {
     after = after.slice(0, count);
     const { count: keptCount, last } = after.at(-1) ?? { count: 0 };
+    // Also removes the last line that was kept then, because a later one may have replaced it.
     while (kept.count() > Math.max(0, keptCount - 1)) kept.removeLast();
     if (last) kept.add(last);
   }

@@ -52,7 +52,7 @@ export function createSpokenLines() {
     include: (plain: string) => settled.includes(plain) || (settled.slice(-plain.length) + recent).includes(plain),
 
     /** Whether the lines already contain a phrase, or the last line is almost the same. */
-    hold(phrase: string): boolean {
+    alreadySay(phrase: string): boolean {
       const compact = compactSpoken(phrase);
       if (compact.length < LEAST_KNOWN_CHARS) return false;
       if (words.include(normalizeSpoken(phrase)) || lines.some((line) => line.compact === compact)) return true;
