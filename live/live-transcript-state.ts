@@ -12,8 +12,9 @@ export type LiveTranscriptState = {
   partial: readonly TranscriptSegment[];
   /** The latest line. */
   caption: string;
-  /** The settled caption lines and the open phrase, if captions come from a stream. */
+  /** The settled caption lines, if captions come from a stream. */
   committedProse: string;
+  /** The phrase that is being heard, if captions come from a stream. */
   phraseBest: string;
   failedWindows: number;
   failedOffsets: number[];
@@ -55,14 +56,14 @@ export function applyTranscriptResult(
   heard: readonly TranscriptSegment[],
 ): LiveTranscriptState {
   if (!heard.length) return state;
-  const { lastError: _, ...sound } = state;
+  const { lastError: _, ...withoutError } = state;
   const spoken = heard.map((segment) => ({ ...segment, text: filterLiveTranscriptText(segment.text) }));
   const segments = mergeWindows(state.segments, spoken);
   const settledMs = Math.max(...heard.map(segmentEndMs));
   return {
-    ...sound,
+    ...withoutError,
     segments,
-    partial: sound.partial.filter(({ startMs }) => startMs >= settledMs),
+    partial: state.partial.filter(({ startMs }) => startMs >= settledMs),
     caption: segments.at(-1)?.text ?? state.caption,
   };
 }

@@ -14,6 +14,7 @@ export function createPcmRing() {
 
   const held = () => store.subarray(store.length - used);
 
+  /** Forgets all but the newest bytes. */
   function keep(bytes: number) {
     startMs += msOfBytes(used - bytes);
     used = bytes;

@@ -26,7 +26,7 @@ const heard = (offsetMs: number, ms: number, value = 1): LiveWindow => ({
 type Given = Partial<Parameters<typeof addWindow>[2]>;
 const waitingAfter = (windows: LiveWindow[], given: Given = {}) =>
   windows.reduce<WaitingWindow[]>(
-    (queue, window) => addWindow(queue, window, { most: 4, isBusy: false, ...given }),
+    (queue, window) => addWindow(queue, window, { most: 4, isBehind: false, ...given }),
     [],
   );
 const lengthsMs = (queue: readonly WaitingWindow[]) => queue.map(({ audio }) => audio.length / 32);
@@ -37,9 +37,9 @@ test.each<[string, LiveWindow[], Given, number[]]>([
   ['joins a window to the last one after a short gap', [...apart, heard(11_600, 500)], {}, [1000, 1000, 1500]],
   ['keeps a window separate after a longer gap', [...apart, heard(11_601, 500)], {}, [1000, 1000, 1000, 500]],
   [
-    'joins neighbours at once while speech is being recognised',
+    'joins windows across a longer gap while the worker is behind',
     [heard(0, 1000), heard(1900, 500)],
-    { isBusy: true },
+    { isBehind: true },
     [1500],
   ],
   ['keeps overlapping audio only once', [heard(0, 1000), heard(500, 1000)], {}, [1500]],

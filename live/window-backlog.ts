@@ -46,16 +46,17 @@ function audioAfter(ms: number, offsetMs: number, pcm: Uint8Array): Uint8Array {
 // --- Waiting ----------------------------------------------------------------------------------------------------------
 
 /** The longest gap between two windows that are joined as they arrive. */
-function burstGapMs(waiting: number, isBusy: boolean): number {
+function burstGapMs(waiting: number, isBehind: boolean): number {
   if (waiting >= 6) return 1200;
-  if (isBusy && waiting >= 1) return 900;
+  if (isBehind && waiting >= 1) return 900;
   return waiting >= 3 ? 600 : Number.NEGATIVE_INFINITY;
 }
 
 type Waiting = {
   /** How many may wait in memory. */
   most: number;
-  isBusy: boolean;
+  /** Whether the worker can't keep up. Windows are then joined across longer gaps. */
+  isBehind: boolean;
   spill?: Spill;
 };
 
@@ -63,7 +64,7 @@ type Waiting = {
 export function addWindow(
   waiting: readonly WaitingWindow[],
   { pcm, ...window }: LiveWindow,
-  { most, isBusy, spill }: Waiting,
+  { most, isBehind, spill }: Waiting,
 ): WaitingWindow[] {
   const toDisk = (one: WaitingWindow): WaitingWindow =>
     spill && one.audio instanceof Uint8Array ? { ...one, audio: spill.write(one.audio) } : one;
@@ -75,7 +76,7 @@ export function addWindow(
   const last = queue.at(-1);
   if (!last || !isInMemory(next)) return [...queue, next];
   const gapMs = next.offsetMs - endMs(last);
-  const isBurst = gapMs >= -BURST_OVERLAP_MS && gapMs <= burstGapMs(queue.length, isBusy);
+  const isBurst = gapMs >= -BURST_OVERLAP_MS && gapMs <= burstGapMs(queue.length, isBehind);
   const isSameSpeech = gapMs < -OVERLAP_MS;
   if (!isBurst && !isSameSpeech) return [...queue, next];
   const tail = audioAfter(endMs(last), next.offsetMs, pcm);

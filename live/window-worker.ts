@@ -60,7 +60,7 @@ export function createWindowWorker(initial: LiveTranscriptState, outside: Outsid
   // --- What becomes of a window -----------------------------------------------------------------------------------------
 
   /** Applies results one after another, because each builds on the one before. */
-  const settle = (change: () => Promise<void>) =>
+  const applyInTurn = (change: () => Promise<void>) =>
     inTurn(async () => {
       if (isDiscarded) return;
       await change();
@@ -128,9 +128,11 @@ export function createWindowWorker(initial: LiveTranscriptState, outside: Outsid
     try {
       budget = outside.refreshBudget();
       const heard = await hear(window);
-      await settle(() => take(window, heard, startedAt));
+      await applyInTurn(() => take(window, heard, startedAt));
     } catch (error) {
-      await settle(() => fail(offsetMs, error as Error)).catch((reason) => console.warn('tavlo: live window', reason));
+      await applyInTurn(() => fail(offsetMs, error as Error)).catch((reason) =>
+        console.warn('tavlo: live window', reason),
+      );
     } finally {
       inFlight -= 1;
       void pump();
@@ -148,7 +150,7 @@ export function createWindowWorker(initial: LiveTranscriptState, outside: Outsid
         return taken?.window ?? null;
       } catch (error) {
         waiting = waiting.slice(1);
-        settle(() => fail(first?.offsetMs ?? 0, error as Error)).catch(() => {});
+        applyInTurn(() => fail(first?.offsetMs ?? 0, error as Error)).catch(() => {});
       }
     }
   }
@@ -191,11 +193,11 @@ export function createWindowWorker(initial: LiveTranscriptState, outside: Outsid
       const enqueuedAt = Date.now();
       const pending = waiting.length;
       trace('final_enqueue', { offsetMs, bytes: pcm.length, pending, busy: isBusy(), enqueuedAt });
-      const room = { most: budget.maxPendingFinals, isBusy: isBusy() && pending >= 2, spill };
+      const room = { most: budget.maxPendingFinals, isBehind: isBusy() && pending >= 2, spill };
       try {
         waiting = addWindow(waiting, { pcm, offsetMs, enqueuedAt }, room);
       } catch (error) {
-        settle(() => fail(offsetMs, error as Error)).catch(() => {});
+        applyInTurn(() => fail(offsetMs, error as Error)).catch(() => {});
       }
       const now = status();
       if (waiting.length > MANY_WAITING) trace('queue_pressure', { pending: waiting.length, lagMs: now.lagMs });
