@@ -30,11 +30,14 @@ export type LiveTranscriptionResult = {
   /** The settled caption lines, like "[0:07] We will ship it."; empty if captions come window by window. */
   committedProse: string;
   segments: TranscriptSegment[];
-  /** Who spoke when, with the numbers that live speaker separation gave the voices. */
+  /** Who spoke when in the last minute or so, with the numbers that live speaker separation gave the voices. */
   speakerTurns: SpeakerTurn[];
   /** Where the live audio ended; 0 if there was none. */
   audioEndMs: number;
-  /** Number of audio windows that could not be transcribed. */
+  /**
+   * Number of audio windows that may be missing in the text, for example because the disk was full. A window for which
+   * the speech tools failed isn't counted: it looks like silence.
+   */
   failedWindows: number;
   /** Whether captions came from a stream of audio, which makes them a draft. Otherwise they came window by window. */
   isStream: boolean;
@@ -49,7 +52,7 @@ export type LiveTranscription = {
   prepareMeetingTranscribe: () => Promise<boolean>;
   /** Starts live transcription of a capture unless it has already started. */
   ensureLive: (capture: LiveCapture, id: string) => void;
-  /** Resolves to whether there will be captions. If not, the recorder's windows are told why. */
+  /** Resolves to whether there will be captions. If not, the main window shows why. */
   waitLiveReady: (capture: LiveCapture, id: string) => Promise<boolean>;
   /**
    * Called at Stop: transcribes the remaining audio and shows the result. After that, a much shorter text can no longer

@@ -23,7 +23,7 @@ type Outside = {
   isFinishing: () => boolean;
   /** Shows lines in the main window. */
   show: (lines: readonly string[]) => void;
-  /** Sends the notice to the recorder's windows and the main window. An empty one means that the problem is over. */
+  /** Shows the notice in the main window. An empty one means that the problem is over. */
   tellDegraded: (notice: string) => void;
 };
 
@@ -63,7 +63,10 @@ export function createLivePublisher({ capture, show, ...lane }: Outside) {
     published = withoutCollapse(lane.mayRepeat() ? stabilizeLiveDisplayPublish(before, lines, dedupe) : lines);
     if (capture.kind === 'meeting' && liveDraftLogEnabled()) logDraft(before, published);
     const status = lane.statusLine();
-    if (published.length || status || !before.length) show(status ? [...published, status] : published);
+    // A single result without words must not empty the screen.
+    const hasJustVanished = before.length > 0 && published.length === 0;
+    if (status) show([...published, status]);
+    else if (!hasJustVanished) show(published);
 
     const notice = lane.notice().trim();
     if (notice !== toldNotice) lane.tellDegraded(notice);

@@ -22,7 +22,7 @@ export function createLiveScreen(
       push(window, 'onLiveTranscript', linesTextLength(lines.slice(0, same)), linesToText(lines.slice(same)));
     },
     /** Called when the window has loaded a new page, which shows nothing yet. */
-    isNew() {
+    forgetShown() {
       shown = { window: null, lines: [] };
     },
   };

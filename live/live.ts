@@ -68,6 +68,7 @@ export function createLive({ captures, ...parts }: Parts) {
   function ensureLive(capture: LiveCapture): LiveLane | null {
     const known = lanes.get(capture);
     if (known !== undefined) return known;
+    // Stays null if the start fails.
     lanes.set(capture, null);
     const lane = openLane(capture, join(capture.dir, 'live'));
     try {
@@ -86,9 +87,12 @@ export function createLive({ captures, ...parts }: Parts) {
   const laneFor = (sessionId: string, pcm: Uint8Array) => {
     const capture = captures().get(sessionId);
     if (!capture || pcm.length === 0) return null;
-    if (!capture.speechTools) return ensureLive(capture);
-    capture.captionsCutOff = true;
-    return null;
+    if (capture.speechTools) {
+      // Nobody can transcribe this audio yet, so the captions will lack it.
+      capture.captionsCutOff = true;
+      return null;
+    }
+    return ensureLive(capture);
   };
 
   async function drainLive(capture: LiveCapture, limitMs?: number): Promise<TranscriptSegment[]> {
@@ -129,7 +133,7 @@ export function createLive({ captures, ...parts }: Parts) {
 
     /** Sends everything again to a main window that has loaded a new page. */
     resendLiveTranscript() {
-      screen.isNew();
+      screen.forgetShown();
       // Captures that are closing are left out, because another user may have signed in since they ended.
       for (const capture of captures().values()) if (!capture.closing) lanes.get(capture)?.publishAnew();
     },
