@@ -25,10 +25,11 @@ export type LiveCapture = {
 
 /** The results of live transcription, for writing the final transcript. */
 export type LiveTranscriptionResult = {
-  /** The text as the main window shows it. */
+  /** The text as the main window shows it. Captions from a stream don't name the speakers there. */
   text: string;
   /** The settled caption lines, like "[0:07] We will ship it."; empty if captions come window by window. */
   committedProse: string;
+  /** The same speech with its speakers, as far as they are known. */
   segments: TranscriptSegment[];
   /** Who spoke when in the last minute or so, with the numbers that live speaker separation gave the voices. */
   speakerTurns: SpeakerTurn[];
