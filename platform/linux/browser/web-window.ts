@@ -1,9 +1,9 @@
 import { join } from 'node:path';
 import { setTimeout as after } from 'node:timers/promises';
 import { startProgram } from '../../../core/run-program';
-import { profilesFolder } from './browser-pages';
 import { prepareProfile } from './browser-setup';
 import { findBrowsers } from './find-browser';
+import { profilesFolder } from './page-pool';
 
 /** If the browser is still running after this time, it has opened the page. */
 const OPENED_AFTER_MS = 3_000;

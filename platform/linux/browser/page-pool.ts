@@ -14,7 +14,7 @@ const NEXT_SPARES_AT_LATEST_MS = 15_000;
 /** How many empty windows are kept ready. A capture opens two at once. */
 const SPARES = 2;
 
-export type BrowserPages = {
+export type PagePool = {
   /** Starts the browser before the first window needs it. */
   start(): Promise<void>;
   take(): Promise<BrowserPage>;
@@ -37,13 +37,13 @@ type Launch = Pick<PageBrowserOptions, 'flags' | 'onCrash' | 'beforeLastCloses'>
  * Manages the windows of the browser. One process draws all of them, except for a recorder that needs a browser with
  * other flags. Some empty windows are always kept ready, because the browser takes a third of a second to open one.
  */
-export function createBrowserPages({
+export function createPagePool({
   userDataFolder,
   flags: sharedFlags,
   ...parts
 }: Pick<PageBrowserOptions, 'hosts' | 'origin' | 'setup' | 'flags' | 'onStray' | 'log'> & {
   userDataFolder: string;
-}): BrowserPages {
+}): PagePool {
   const { log } = parts;
   const installed = findBrowsers();
   const running = new Set<PageBrowser>();
