@@ -47,18 +47,18 @@ export function createLinuxPlatform(): Platform {
   }
 
   // The program may set these options before there are any windows. They are applied once there are.
-  const wishes: ((windows: Windows) => void)[] = [];
-  const wish = (apply: (windows: Windows) => void) => {
-    wishes.push(apply);
+  const toApply: ((windows: Windows) => void)[] = [];
+  const applyToWindows = (apply: (windows: Windows) => void) => {
+    toApply.push(apply);
     if (running) apply(running.engine);
   };
   const windows: Windows = {
     open: (options) => started().engine.open(options),
     all: () => running?.engine.all() ?? [],
-    setTheme: (theme) => wish((engine) => engine.setTheme(theme)),
-    onOutsideAddress: (open) => wish((engine) => engine.onOutsideAddress(open)),
-    onPermission: (decide) => wish((engine) => engine.onPermission(decide)),
-    onPageError: (report) => wish((engine) => engine.onPageError(report)),
+    setTheme: (theme) => applyToWindows((engine) => engine.setTheme(theme)),
+    onOutsideAddress: (open) => applyToWindows((engine) => engine.onOutsideAddress(open)),
+    onPermission: (decide) => applyToWindows((engine) => engine.onPermission(decide)),
+    onPageError: (report) => applyToWindows((engine) => engine.onPageError(report)),
   };
 
   const origin: Origin = {
@@ -104,7 +104,7 @@ export function createLinuxPlatform(): Platform {
     const { nameProcess } = services;
     const hosts = await createHostWindows(links[0], { noticeText: ORIGIN, inWayland });
     const engine = createEngine({ hosts, displays: watch, origin: server, port, nameProcess, options });
-    for (const apply of wishes) apply(engine);
+    for (const apply of toApply) apply(engine);
     running = {
       engine,
       displays: watch,
