@@ -8,7 +8,7 @@ test('does not capture another screen when the chosen one is unplugged', async (
   const hosts = { hideNotices: () => () => {} } as unknown as HostWindows;
   const source = { id: 'screen:12', kind: 'screen', title: 'Screen 2' } as const;
   const grant = grantCapture(source, { windowName: 'tavlo', monitors: () => monitors, hosts });
-  expect(grant.ownBrowser?.[0]).toContain('Screen 2');
+  expect(grant.ownBrowserFlags?.[0]).toContain('Screen 2');
   expect(await grant.begin()).toMatchObject({ kind: 'screen' });
   grant.end();
   // The browser would mistake the third screen for the second.
