@@ -55,8 +55,11 @@ export type EngineWindow = {
   /** The window is part of a capture, and positions in it depend on the current scale. */
   isOfCapture: boolean;
   applyTheme(): void;
-  /** Called after the scale of the screens has changed, even if it has changed back by now. */
-  scaleChanged(before: number): void;
+  /**
+   * Called after the scale of the screens has changed, even if it has changed back by now. `before` is the old scale of
+   * the pages, or undefined if they keep it.
+   */
+  scaleChanged(before: number | undefined): void;
 };
 
 /** Opens one of Tavlo's windows: a page of the browser in an X window of our own. */
@@ -235,7 +238,7 @@ export function openWindow(parts: WindowParts, id: number, wanted: WindowOptions
     },
     scaleChanged(before) {
       if (visible) return host.renewFrame();
-      if (before === displays.scale) return;
+      if (before === undefined) return;
       // Desktops only resize visible windows when the scale changes, so we have to resize hidden ones.
       const size = smallerThan(displays.primary(), toPoints(host.bounds(), before));
       window.setBounds({ ...centre(displays.primary().workArea, size), ...size });
