@@ -47,6 +47,7 @@ const RAISE_AFTER_MS = 100;
 export type Screen = {
   X: XClient;
   root: number;
+  inWayland: boolean;
   atoms: Record<(typeof ATOMS)[number], number>;
   shape: XShape | null;
   /** A pixel format with transparency. It is only used on Wayland, where there is always a compositor. */
@@ -107,6 +108,7 @@ export async function createHostWindows(
   const screen: Screen = {
     X,
     root,
+    inWayland,
     atoms: await atomsFor(X, ATOMS),
     shape: await reply<XShape>((answered) => X.require('shape', answered)).catch(() => null),
     glass: inWayland ? glassOf(display) : null,
