@@ -63,8 +63,8 @@ export type HostOptions = {
   title: string;
   background: number;
   /** Outside the window manager: no frame, above everything, on every workspace. */
-  free: boolean;
-  undecorated: boolean;
+  unmanaged: boolean;
+  frameless: boolean;
   above: boolean;
   listed: boolean;
   minimum: Size | null;
@@ -88,7 +88,7 @@ export type HostEvents = {
 /** What all parts of one window need to know. `child` is the browser's window, or 0 if there is none. */
 export type HostState = {
   readonly id: number;
-  readonly free: boolean;
+  readonly unmanaged: boolean;
   bounds: Rectangle;
   child: number;
   mapped: boolean;
@@ -119,8 +119,8 @@ export async function createHostWindows(
   const hosts = new Set<Host>();
   let raising: NodeJS.Timeout | undefined;
 
-  /** Raises free windows again, because no window manager keeps them above the others. */
-  function raiseFreeWindowsSoon() {
+  /** Raises unmanaged windows again, because no window manager keeps them above the others. */
+  function raiseUnmanagedWindowsSoon() {
     raising ??= setTimeout(() => {
       raising = undefined;
       for (const host of hosts) if (host.floats()) host.raise();
@@ -132,7 +132,7 @@ export async function createHostWindows(
     screen.browserWindows.heard(event);
     // Menus and tooltips of other programs also bypass the window manager, and must stay above our windows.
     const restacked = (name === 'ConfigureNotify' && wid === root) || (name === 'MapNotify' && event.event === root);
-    if (restacked && !event.overrideRedirect) raiseFreeWindowsSoon();
+    if (restacked && !event.overrideRedirect) raiseUnmanagedWindowsSoon();
     for (const host of hosts) host.heard(event);
   }
   X.on('event', heard);

@@ -48,7 +48,7 @@ export function createWindowKeyboard({ X }: Screen, window: HostState, changed: 
       giveTo(window.child);
     },
     giveBack() {
-      if (window.free && focused && before) X.SetInputFocus(before.focus, before.revertTo, () => true);
+      if (window.unmanaged && focused && before) X.SetInputFocus(before.focus, before.revertTo, () => true);
       before = null;
     },
 
