@@ -67,16 +67,17 @@ export function reportShape(link: PageLink) {
     addEventListener(end, () => {
       held = null;
       // Reads the canvas once more, with all pixels.
-      strokes = new WeakMap();
+      knownStrokes = new WeakMap();
     });
   }
 
-  let strokes = new WeakMap<HTMLCanvasElement, { at: number; boxes: Boxes }>();
+  /** The strokes that were last read from each canvas, and when. */
+  let knownStrokes = new WeakMap<HTMLCanvasElement, { at: number; boxes: Boxes }>();
   function strokesOf(canvas: HTMLCanvasElement, edges: Edges, now: number): Boxes {
-    let known = strokes.get(canvas);
+    let known = knownStrokes.get(canvas);
     if (!known || now - known.at >= (held ? STROKES_WHILE_DRAWING_MS : STROKES_EVERY_MS)) {
       known = { at: now, boxes: strokeBoxes(canvas, edges, edges, held ? GRID_WHILE_DRAWING : GRID_AT_REST) };
-      strokes.set(canvas, known);
+      knownStrokes.set(canvas, known);
       return known.boxes;
     }
     if (!held) return known.boxes;
@@ -138,7 +139,8 @@ export function reportShape(link: PageLink) {
 
   function tell() {
     const { now, onScreen, size } = page;
-    // If there are other strokes, removed ones stay in the shape for a moment: the page still shows them.
+    // If there are other strokes, removed ones stay in the shape for a moment. The page still shows them, on its canvas
+    // with `data-behind`.
     const strokes = now.strokes.length > 0 ? onScreen.strokes : [];
     const boxes = [...common(onScreen.elements, now.elements), ...strokes];
     const text = boxes.join();

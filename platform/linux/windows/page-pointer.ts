@@ -14,7 +14,10 @@ const heldButtons = (state: number) => (state & 0x100 ? 1 : 0) | (state & 0x200 
 const modifiers = (state: number) =>
   (state & 0x8 ? 1 : 0) | (state & 0x4 ? 2 : 0) | (state & 0x40 ? 4 : 0) | (state & 0x1 ? 8 : 0);
 
-/** Sends the pointer to a page where the X server doesn't: over its transparent parts. `scale` is that of the page. */
+/**
+ * Sends the pointer to a page where the X server doesn't: over its transparent parts. `scale` returns how many pixels of
+ * the screen each CSS pixel of the page has.
+ */
 export function createPagePointer(page: () => BrowserPage | null, scale: () => number) {
   let lastPress = { at: 0, x: 0, y: 0, clicks: 0 };
   let movesUnderWay = 0;

@@ -54,8 +54,10 @@ export function createWindowKeyboard({ X }: Screen, window: HostState, changed: 
 
     /** Handles `FocusIn` and `FocusOut` of the window itself. */
     heard({ name, detail, mode }: XEvent) {
+      // A shortcut or a menu only takes the keyboard for a moment.
       if (mode === MODE_GRAB || mode === MODE_UNGRAB || detail === DETAIL_POINTER) return;
       if (name === 'FocusIn') {
+        // The window itself has got the keyboard, and not the page inside.
         if (window.child && (detail === DETAIL_ANCESTOR || detail === DETAIL_NONLINEAR)) giveTo(window.child);
         setFocused(true);
       } else if (detail !== DETAIL_INFERIOR) setFocused(false);

@@ -32,14 +32,16 @@ export async function readWorkAreas(X: XClient, root: number, monitors: Rectangl
 /**
  * Corrects a work area from KDE. After the scale has changed in Wayland, KDE keeps reporting the work area and the size
  * of the desktop in pixels of the old scale. As soon as a panel changes, the work area is right again, but the desktop's
- * size isn't. So this returns the larger of both readings that fits on the screen.
+ * size isn't. So there are two candidates: the area as reported, and the area converted to the new scale. The larger one
+ * that fits on the screen is right.
  */
 export function correctKdeWorkArea(
   { x, y, width, height }: Rectangle,
   screen: Size,
   desktopWidth = screen.width,
 ): Rectangle {
-  const [largest] = [1, screen.width / desktopWidth]
+  const toNewScale = screen.width / desktopWidth;
+  const [largest] = [1, toNewScale]
     .map((factor) => {
       const times = (length: number) => Math.round(length * factor);
       return { x: times(x), y: times(y), width: times(width), height: times(height) };
