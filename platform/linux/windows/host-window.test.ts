@@ -1,14 +1,16 @@
-import { spawn } from 'node:child_process';
 import { setTimeout as wait } from 'node:timers/promises';
 import { expect, test, vi } from 'vitest';
 import type { XEvent } from 'x11';
 import { openTestDisplay } from '../../../tests/display';
-import { atom, createXLink } from '../x11/x-link';
+import { atom, createXLink, sendRequest } from '../x11/x-link';
 import { createHostWindows } from './host-windows';
 
+/** While one program has grabbed the X server, the requests of all others wait. */
+const GRAB_SERVER = Buffer.from([36, 0, 1, 0]);
+const UNGRAB_SERVER = Buffer.from([37, 0, 1, 0]);
+
 test('removes the frame of a window and adds it again, even if the window manager is busy', async () => {
-  const display = await openTestDisplay({ windowManager: false });
-  const manager = spawn('openbox', { stdio: 'ignore' });
+  const display = await openTestDisplay();
   const link = createXLink();
   try {
     const hosts = await createHostWindows(link, { noticeText: 'none', inWayland: false });
@@ -28,14 +30,13 @@ test('removes the frame of a window and adds it again, even if the window manage
     await vi.waitFor(() => expect(frameChanged).toHaveBeenCalled(), 10_000);
 
     frameChanged.mockClear();
-    manager.kill('SIGSTOP');
+    sendRequest(X, GRAB_SERVER);
     host.renewFrame();
     await wait(1_000);
-    manager.kill('SIGCONT');
+    sendRequest(X, UNGRAB_SERVER);
     await vi.waitFor(() => expect(frameChanged).toHaveBeenCalledTimes(2), 10_000);
   } finally {
     link.close();
-    manager.kill();
     display.close();
   }
 });
