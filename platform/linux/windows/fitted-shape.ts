@@ -10,8 +10,8 @@ const INPUT_OUTPUT = 1;
  * rectangle, whatever its shape. So our window is only as large as its visible parts, while the browser's window inside
  * it keeps its size. While the user is drawing, our window covers everything.
  *
- * The browser's window is inside a frame, which is cut to the visible parts. Our own window is transparent where the
- * frame is cut away. The browser's window isn't cut itself, because the browser would undo that.
+ * The browser's window is inside another window, the clip, which is cut to the visible parts. Our own window is
+ * transparent where the clip is cut away. The browser's window isn't cut itself, because the browser would undo that.
  */
 export function createFittedShape(
   { X, shape, cursorFor }: Screen,
@@ -24,9 +24,9 @@ export function createFittedShape(
   let clickThrough = false;
   let isShown = false;
   let area: Rectangle = { x: 0, y: 0, width: 1, height: 1 };
-  const frame = X.AllocID();
-  X.CreateWindow(frame, id, 0, 0, 1, 1, 0, 0, INPUT_OUTPUT, 0, { backgroundPixmap: 0 });
-  X.MapWindow(frame);
+  const clip = X.AllocID();
+  X.CreateWindow(clip, id, 0, 0, 1, 1, 0, 0, INPUT_OUTPUT, 0, { backgroundPixmap: 0 });
+  X.MapWindow(clip);
 
   function apply() {
     const { bounds, child, mapped } = window;
@@ -37,8 +37,8 @@ export function createFittedShape(
     if (!mapped || !child || !needed) return hide();
     area = needed;
     X.ConfigureWindow(id, { ...area, x: bounds.x + area.x, y: bounds.y + area.y });
-    X.ConfigureWindow(frame, { x: -area.x, y: -area.y, width, height });
-    shape?.Rectangles(0, SHAPE_BOUNDING, frame, 0, 0, seen);
+    X.ConfigureWindow(clip, { x: -area.x, y: -area.y, width, height });
+    shape?.Rectangles(0, SHAPE_BOUNDING, clip, 0, 0, seen);
     shape?.Rectangles(0, SHAPE_INPUT, id, 0, 0, clickThrough ? [] : [[0, 0, area.width, area.height]]);
     if (!isShown) X.MapWindow(id);
     isShown = true;
@@ -50,8 +50,8 @@ export function createFittedShape(
   }
 
   return {
-    holder: frame,
-    shown: apply,
+    holder: clip,
+    update: apply,
     moved: apply,
     raised() {},
     forget() {

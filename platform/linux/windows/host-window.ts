@@ -65,7 +65,7 @@ export function createHostWindow(screen: Screen, options: HostOptions, tell: Hos
   function arrangeBrowser() {
     const { width, height } = window.bounds;
     X.ConfigureWindow(window.child, { x: 0, y: 0, width, height }, () => true);
-    if (isFitted) shape.shown();
+    if (isFitted) shape.update();
     tellPlace();
   }
 
@@ -153,7 +153,7 @@ export function createHostWindow(screen: Screen, options: HostOptions, tell: Hos
     tellBrowser();
     X.UnmapWindow(id);
     if (!unmanaged) tellWithdrawn(X, root, id);
-    shape.shown();
+    shape.update();
   }
 
   async function focus() {
@@ -229,7 +229,7 @@ export function createHostWindow(screen: Screen, options: HostOptions, tell: Hos
         placed = true;
         window.mapped = true;
         tellBrowser();
-        shape.shown();
+        shape.update();
         if (!isFitted) X.MapWindow(id);
         if (unmanaged) raise();
       }

@@ -109,8 +109,8 @@ export function createWindowShape(
   return {
     /** The window that contains the browser's window. */
     holder: id,
-    /** Called when the window was shown or hidden. */
-    shown() {
+    /** Called when the window was shown or hidden, or has got its page. */
+    update() {
       if (window.mapped) apply();
       applyCatcher();
     },
