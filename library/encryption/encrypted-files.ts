@@ -86,8 +86,8 @@ export function createEncryptedFiles(places: KeyPlaces) {
   // --- Writing ------------------------------------------------------------------------------------------------------
 
   /**
-   * Encrypts a file in place, while nothing else may use it. The plain file is replaced only at the very end, so no
-   * failure can damage it.
+   * Encrypts a file in place, under its lock. Some code writes to files without asking for the lock, so this starts again
+   * if the file has changed meanwhile. The plain file is replaced only at the very end, so no failure can damage it.
    */
   async function encryptFile(
     path: string,
@@ -111,7 +111,7 @@ export function createEncryptedFiles(places: KeyPlaces) {
     });
   }
 
-  /** Returns false if the file was written to meanwhile, so that nothing of that is lost. */
+  /** Encrypts a file. If something writes to it meanwhile, returns false and leaves it plain, so that nothing is lost. */
   async function encryptUnchanged(path: string, ownerId: string, plain: BigIntStats): Promise<boolean> {
     const key = keys.getOrCreateDek(path, ownerId);
     const temporary = `${path}.tmp`;
@@ -197,8 +197,7 @@ export function createEncryptedFiles(places: KeyPlaces) {
     isEnabled,
     keyringIsOpen,
     isEncrypted: isEncryptedFile,
-    /** Returns the account's master key, which the account service keeps for a recovery. */
-    masterKey: (accountId = '') => keys.masterKey(accountId),
+    getOrCreateMasterKey: keys.getOrCreateMasterKey,
     formerMasterKeys: keys.formerMasterKeys,
     adoptMasterKey: keys.adoptMasterKey,
     checkKeysCanBeKept: keys.checkKeysCanBeKept,

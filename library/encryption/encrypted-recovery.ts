@@ -6,9 +6,9 @@ import { IV_SIZE, TAG_SIZE } from './encrypted-container';
 import { errorMessageOf } from './encryption-error';
 
 /**
- * The account service keeps the master key, in case this computer loses it. The key is encrypted with a random key, and
- * that one with a key derived from the account id and a challenge secret. The service only returns the secret after the
- * user has entered a code that it sends by e-mail.
+ * The account service keeps the master key (MEK), in case this computer loses it. The key is encrypted with a random key
+ * (RWK), and that one with a key derived from the account id and a challenge secret (KEK). The service only returns the
+ * secret after the user has entered a code that it sends by e-mail.
  */
 
 /** The same in every installation, or they couldn't recover each other's keys. */

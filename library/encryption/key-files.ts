@@ -23,20 +23,21 @@ import { EncryptionError, errorMessageOf } from './encryption-error';
 /**
  * Where keys are stored, and which copies change together.
  *
- * Every encrypted file has its own data key, which is stored encrypted with the master key of the file's account.
+ * Every encrypted file has its own data key, which is stored encrypted with the master key of the file's account. In the
+ * code, a data key is a DEK and a master key a MEK. A "wrapped" key is one that is encrypted with another key.
  *
  *     user data/mek.bin                     master key of the account that owns the library root
  *     user data/accounts/<id>/mek.bin       master key of any other account
- *     …/mek.bin.former-<hash>               every master key that was ever there, including the present one
+ *     …/mek.bin.former-<hash>               every master key that was ever there, including the current one
  *     user data/deks/<hash of path>.bin     data key of the file at that path
  *     user data/deks/<hash of path>.bin.old the previous one, while the file's content is being replaced
  *     user data/deks/<nonce>.bin            copy of the same data key, named by the nonce in the header of its file
  *     library/keys/<nonce>                  another copy, for the next computer
- *     library/keys/master-<hash>            a replaced master key, encrypted with the present one of its account
+ *     library/keys/master-<hash>            a replaced master key, encrypted with the current one of its account
  *
- * Keys in the user-data folder are also encrypted by this computer's keyring, and any master key of this computer may
- * open them. Keys in the library move with it, and open only with the master key of their own account. A new computer
- * gets that one from the account service (`recovery-record.ts` notes what the service has).
+ * Keys in the user-data folder are also encrypted by this computer's keyring. Keys in the library aren't, because they
+ * move with it to other computers. A new computer gets the master key from the account service (`recovery-record.ts`
+ * notes what the service has).
  *
  * A file finds its key by the nonce in its header, wherever it is and whatever its name. Earlier versions only find the
  * key by the path. If a file is rewritten or an account gets another master key, all copies change (`key-ring.ts`). If
@@ -139,6 +140,7 @@ const filesBeside = (path: string, ending: RegExp) =>
     .map((name) => join(dirname(path), name))
     .filter((other) => other.startsWith(path) && ending.test(other.slice(path.length)));
 
+/** Returns the paths of all master keys that were ever at this path, including the current one. */
 export const formerMasterKeyPaths = (path: string) => filesBeside(path, /^\.former-[0-9a-f]+$/);
 
 /**
@@ -264,8 +266,10 @@ export function unhideLibraryKeys(libraryFolder: string): void {
   }
 }
 
-/** Returns the name of a file's key copy, or an empty string if the file isn't encrypted. */
-export function libraryKeyName(path: string): string {
+/**
+ * Returns the nonce in the header of a file, which names the copies of its key. Empty if the file isn't encrypted.
+ */
+export function nonceOf(path: string): string {
   try {
     return parseHeader(readHeaderBytes(path)).iv.toString('hex');
   } catch {
@@ -333,12 +337,13 @@ function libraryFolderOf(libraryRoot: string, path: string): string {
 }
 
 /**
- * Returns the library that contains a file, given any library of this computer. If none of them does, returns that one.
+ * Returns the library that contains a file. `anyLibrary`, the library of any account, shows where the others are. If none
+ * of them contains the file, returns `anyLibrary`.
  */
-export function findContainingLibrary(path: string, seenFrom: string): string {
-  const around = dirname(seenFrom);
-  const root = basename(around) === 'accounts' ? dirname(around) : seenFrom;
-  return liesBelow(root, path) ? libraryFolderOf(root, path) : seenFrom;
+export function findContainingLibrary(path: string, anyLibrary: string): string {
+  const around = dirname(anyLibrary);
+  const root = basename(around) === 'accounts' ? dirname(around) : anyLibrary;
+  return liesBelow(root, path) ? libraryFolderOf(root, path) : anyLibrary;
 }
 
 /**
@@ -346,8 +351,9 @@ export function findContainingLibrary(path: string, seenFrom: string): string {
  * copy in its library. Returns false if it has neither.
  */
 export function relocateKeys(userDataFolder: string, libraryRoot: string, oldPath: string, newPath: string): boolean {
-  const name = libraryKeyName(existsSync(oldPath) ? oldPath : newPath);
-  const copiesOf = (path: string) => libraryKeyPaths(libraryFolderOf(libraryRoot, path), name);
+  // When keys are moved back because the file couldn't be moved, the file is still at `newPath`.
+  const nonce = nonceOf(existsSync(oldPath) ? oldPath : newPath);
+  const copiesOf = (path: string) => libraryKeyPaths(libraryFolderOf(libraryRoot, path), nonce);
   const targets = copiesOf(newPath);
   // Move the copies first: on a new computer, they are the only keys. If they can't be moved, the file has to stay too.
   let hasCopy = false;

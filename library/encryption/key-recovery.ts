@@ -45,8 +45,8 @@ const RETRY_AFTER_MS = 10 * 60_000;
 export function createKeyRecovery({ storage, account, isEnabled, relinkLibraryKeys, onRecovered }: Outside) {
   const record = storage.recoveryRecord;
   const inTurn = createSerialQueue();
-  /** The account whose master key the service has, or is about to get. */
-  let recoverySetupStarted = '';
+  /** The account whose master key the service has, or is about to get. Empty if that has to be checked again. */
+  let accountSetUp = '';
   let retry: NodeJS.Timeout | undefined;
   /** The accounts for which the service keeps a key that isn't on this computer. */
   const withOtherKey = new Set<string>();
@@ -68,17 +68,20 @@ export function createKeyRecovery({ storage, account, isEnabled, relinkLibraryKe
     };
   }
 
-  async function giveKey(accountId: string): Promise<void> {
-    if (record.isKnownToOthers(accountId, storage.masterKey(accountId))) {
+  /** Sends the account's master key to the service, which replaces the one that it has. */
+  async function sendKey(accountId: string): Promise<void> {
+    // In earlier versions, accounts shared a key. An account that still has it first gets a key of its own.
+    if (record.isKnownToOthers(accountId, storage.getOrCreateMasterKey(accountId))) {
       storage.adoptMasterKey(randomBytes(KEY_SIZE), accountId);
       await relinkLibraryKeys();
     }
-    const masterKey = storage.masterKey(accountId);
+    const masterKey = storage.getOrCreateMasterKey(accountId);
     const request = requestsFor(accountId);
     const challengeSecret = randomBytes(32).toString('hex');
     const serverMaterial = await recovery.wrapMEKForRecovery(masterKey, accountId, challengeSecret);
     await recovery.setupRecovery(request, { ...serverMaterial, challengeSecret });
-    // The time tells later whether another computer has replaced the key.
+    // This time shows later whether another computer has replaced the key. If the service doesn't answer now, assume that
+    // it has stored the time that was sent with the key.
     const { createdAt } = await recovery.checkRecoveryAvailable(request).catch(() => serverMaterial);
     record.noteKept(accountId, masterKey, createdAt);
   }
@@ -90,17 +93,17 @@ export function createKeyRecovery({ storage, account, isEnabled, relinkLibraryKe
   const keepWithService = (accountId: string): Promise<boolean> =>
     inTurn(async () => {
       const { available, createdAt } = await recovery.checkRecoveryAvailable(requestsFor(accountId));
-      const inUse = storage.masterKey(accountId);
-      const keysHere = [inUse, ...storage.formerMasterKeys(accountId)];
-      const kept = available && keysHere.find((key) => record.isKept(accountId, createdAt, key));
-      if (available && !kept) {
+      const currentKey = storage.getOrCreateMasterKey(accountId);
+      const keysHere = [currentKey, ...storage.formerMasterKeys(accountId)];
+      const keyAtService = keysHere.find((key) => available && record.isKept(accountId, createdAt, key));
+      if (available && !keyAtService) {
         withOtherKey.add(accountId);
         return false;
       }
       withOtherKey.delete(accountId);
       // Don't send a key that the service has already: with a new time, the user's other computers would no longer
       // recognise it.
-      if (kept !== inUse || record.isKnownToOthers(accountId, inUse)) await giveKey(accountId);
+      if (keyAtService !== currentKey || record.isKnownToOthers(accountId, currentKey)) await sendKey(accountId);
       return true;
     });
 
@@ -116,12 +119,12 @@ export function createKeyRecovery({ storage, account, isEnabled, relinkLibraryKe
   /** Makes sure that the account service has the master key, once per run and account. Never throws. */
   async function ensureEncryptionRecovery(): Promise<void> {
     const accountId = account.signedInUserId();
-    if (!accountId || !isEnabled(accountId) || recoverySetupStarted === accountId) return;
-    recoverySetupStarted = accountId;
+    if (!accountId || !isEnabled(accountId) || accountSetUp === accountId) return;
+    accountSetUp = accountId;
     try {
       await keepWithService(accountId);
     } catch (error) {
-      if (recoverySetupStarted === accountId) recoverySetupStarted = '';
+      if (accountSetUp === accountId) accountSetUp = '';
       clearTimeout(retry);
       retry = setTimeout(ensureEncryptionRecovery, RETRY_AFTER_MS).unref();
       console.warn('encryption recovery setup', errorMessageOf(error));
@@ -136,7 +139,9 @@ export function createKeyRecovery({ storage, account, isEnabled, relinkLibraryKe
       const accountId = account.signedInUserId();
       const { available, createdAt } = await recovery.checkRecoveryAvailable(account.adminFetch);
       const coversThisComputer =
-        available && isEnabled(accountId) && record.isKept(accountId, createdAt, storage.masterKey(accountId));
+        available &&
+        isEnabled(accountId) &&
+        record.isKept(accountId, createdAt, storage.getOrCreateMasterKey(accountId));
       return { available, createdAt, coversThisComputer };
     },
 
@@ -158,7 +163,7 @@ export function createKeyRecovery({ storage, account, isEnabled, relinkLibraryKe
       record.noteKept(accountId, key, createdAt);
       withOtherKey.delete(accountId);
       const closed = withTimeout(onRecovered(), COUNTING_LIMIT_MS);
-      recoverySetupStarted = '';
+      accountSetUp = '';
       await ensureEncryptionRecovery();
       return { ok: true, closed: (await closed) ?? null };
     },

@@ -16,13 +16,13 @@ import {
   fingerprintOf,
   formerDekPath,
   itemIdFromPath,
-  libraryKeyName,
   libraryKeyNames,
   libraryKeysVersion,
   libraryMasterKeyName,
   libraryMasterKeyNames,
   loadOwnerWrappedDek,
   masterKeyPath,
+  nonceOf,
   ownerWrappedDekPath,
   readLibraryKeys,
   requireSecureStorage,
@@ -42,7 +42,7 @@ export type KeyPlaces = {
 };
 
 /** The key of a file that is about to be written, and what is needed to finish or undo that. */
-type WritingKey = { dek: Buffer; ownerId: string; itemId: string; isNew: boolean; libraryFolder: string };
+type WritingKey = { dek: Buffer; ownerId: string; itemId: string; isNew: boolean; library: string };
 
 /**
  * How many recordings and meetings of an account don't open. `keyless` ones came without their keys. The keys of the
@@ -55,6 +55,7 @@ export function createKeyRing({ secureStorage, userDataFolder, libraryFolder }: 
   const masterKeys = createMasterKeys({ secureStorage, userDataFolder, record });
   const linked = createLinkedLibraries(join(userDataFolder, 'linked-libraries.json'));
 
+  /** Decrypts a stored data key, with whichever master key of this computer opens it. */
   function openWrapped(wrapped: string, accountId: string): Buffer {
     const parts = deserializeWrappedDek(wrapped);
     let failure: unknown = notInitialized();
@@ -97,64 +98,73 @@ export function createKeyRing({ secureStorage, userDataFolder, libraryFolder }: 
   const openOrNull = (wrapped: string | null, accountId: string) =>
     wrapped ? orNull(() => openWrapped(wrapped, accountId)) : null;
 
-  const openFirst = (copies: string[], accountId: string) =>
-    openOrNull(copies.find((copy) => openOrNull(copy, accountId)) ?? null, accountId);
+  /** Returns the key from the first copy that opens. */
+  function openFirst(copies: string[], accountId: string): Buffer | null {
+    for (const copy of copies) {
+      const key = openOrNull(copy, accountId);
+      if (key) return key;
+    }
+    return null;
+  }
+
+  /** The library whose master keys were read last, and the version of its keys at that time. */
+  let lastRead = '';
 
   /**
    * Finds the key by the nonce in the file itself, whatever the file is called by now and wherever its library is. The
    * copies on this computer also serve a library that was moved without its keys.
    */
-  function dekByContent(name: string, library: string, accountId: string): Buffer | null {
-    if (!name) return null;
-    const here = orNull(() => load(name));
-    const copies = readLibraryKeys(library, name);
+  function dekByNonce(nonce: string, library: string, accountId: string): Buffer | null {
+    if (!nonce) return null;
+    const here = orNull(() => load(nonce));
+    const copies = readLibraryKeys(library, nonce);
     const dek = openOrNull(here, accountId) ?? openFirst(copies, accountId);
+    if (dek || copies.length === 0) return dek;
+    // There are copies, but none opens. The user may have copied the keys of another computer into the library,
+    // including the master key that opens them.
     const version = `${library} ${libraryKeysVersion(library)}`;
-    if (dek || copies.length === 0 || version === takenIn) return dek;
-    // The user may have copied the keys of another computer into the library, including the master key that opens the
-    // copies.
-    takeInMasterKeys(library, accountId);
-    takenIn = version;
+    if (version === lastRead) return null;
+    readLibraryMasterKeys(library, accountId);
+    lastRead = version;
     return openFirst(copies, accountId);
   }
 
-  /** The state of the library's keys when its master keys were last read. */
-  let takenIn = '';
-
-  function takeInMasterKeys(library: string, accountId: string) {
+  /** Reads the replaced master keys in a library. From then on, they open data keys too. */
+  function readLibraryMasterKeys(library: string, accountId: string) {
     for (const name of libraryMasterKeyNames(library)) {
       const key = openFirst(readLibraryKeys(library, name), accountId);
-      if (key?.length === KEY_SIZE) masterKeys.addBrought(key);
+      if (key?.length === KEY_SIZE) masterKeys.addFromLibrary(key);
     }
   }
 
+  /** Returns the key of a file. Throws if there is none, or none that opens. */
   function dekOf(path: string, accountId: string): Buffer {
     const itemId = itemIdFromPath(path);
     settleInterruptedWrite(path, itemId);
-    const dek = dekByContent(libraryKeyName(path), findContainingLibrary(path, libraryFolder()), accountId);
+    const dek = dekByNonce(nonceOf(path), findContainingLibrary(path, libraryFolder()), accountId);
     return dek ?? openForContent(path, load(itemId), accountId);
   }
 
   /**
-   * Returns the key for new content of a file: the one that the path has, or a new one, which is on the disk already.
-   * The caller has to call `place` or `giveUp` afterwards.
+   * Returns the key for encrypting new content of a file: the key that the file has, or else a new one, which is stored
+   * first. The caller has to call `place` or `giveUp` afterwards.
    */
   function getOrCreateDek(path: string, ownerId: string): WritingKey {
     if (!masterKeys.isOpen()) throw notInitialized();
     const itemId = itemIdFromPath(path);
-    const writing = { ownerId, itemId, libraryFolder: findContainingLibrary(path, libraryFolder()) };
+    const writing = { ownerId, itemId, library: findContainingLibrary(path, libraryFolder()) };
     const dek = orNull(() => dekOf(path, ownerId));
     if (dek) {
-      const masterKey = masterKeys.keyOf(ownerId);
-      const ofPath = orNull(() => load(itemId));
+      const masterKey = masterKeys.getOrCreateKey(ownerId);
+      const storedForPath = orNull(() => load(itemId));
       // If the user has moved the file, its key isn't stored for this path yet.
-      if (!holds(ofPath, dek, masterKey)) store(itemId, wrapUnder(masterKey, dek));
+      if (!containsKey(storedForPath, dek, masterKey)) store(itemId, wrapUnder(masterKey, dek));
       return { ...writing, dek, isNew: false };
     }
-    // There is no key yet, or none that opens. An old one is kept: if the keyring is only locked for a moment, the
-    // stored content still needs it.
+    // The file has no key yet, or none that opens it. Keep an old key beside the new one: if the keyring is only locked
+    // for a moment, the stored content still needs it.
     const key = { ...writing, dek: generateDek(), isNew: true };
-    const wrapped = wrapUnder(masterKeys.keyOf(ownerId), key.dek);
+    const wrapped = wrapUnder(masterKeys.getOrCreateKey(ownerId), key.dek);
     const [current, former] = [ownerWrappedDekPath(userDataFolder, itemId), formerDekPath(userDataFolder, itemId)];
     if (existsSync(current) && !existsSync(former)) renameSync(current, former);
     try {
@@ -170,39 +180,41 @@ export function createKeyRing({ secureStorage, userDataFolder, libraryFolder }: 
    * Stores a copy of a key on this computer, named by the nonce. Only logs failures, because it is a reserve, like the
    * copy in the library.
    */
-  function keepHere(name: string, wrapped: string) {
+  function keepHere(nonce: string, wrapped: string) {
     try {
-      store(name, wrapped);
+      store(nonce, wrapped);
     } catch (error) {
       console.warn('tavlo: a copy of a key could not be written', error);
     }
   }
 
-  function dropCopies(library: string, name: string) {
-    dropLibraryKey(library, name);
-    if (name) dropDek(userDataFolder, name);
+  /** Deletes the copies of a key that are named by the nonce. A plain file has no nonce, and no such copies. */
+  function dropCopies(library: string, nonce: string) {
+    dropLibraryKey(library, nonce);
+    if (nonce) dropDek(userDataFolder, nonce);
   }
 
   /**
-   * Calls `put` to replace the file by `ciphertext`, which begins with the header, and updates all copies of the key.
+   * Calls `replaceFile` to put the new content in place, and updates all copies of the key. `header` is the beginning of
+   * the new content.
    */
-  function place(path: string, { ownerId, dek, ...key }: WritingKey, ciphertext: Buffer, put: () => void) {
-    const copy = parseHeader(ciphertext).iv.toString('hex');
-    const formerCopy = libraryKeyName(path);
+  function place(path: string, { ownerId, dek, itemId, library }: WritingKey, header: Buffer, replaceFile: () => void) {
+    const nonce = parseHeader(header).iv.toString('hex');
+    const formerNonce = nonceOf(path);
     // Encrypt the key only now: while a large file was being encrypted, its account may have got another master key.
-    const wrapped = wrapUnder(masterKeys.keyOf(ownerId), dek);
-    copyKeyToLibrary(key.libraryFolder, copy, wrapped);
-    keepHere(copy, wrapped);
+    const wrapped = wrapUnder(masterKeys.getOrCreateKey(ownerId), dek);
+    copyKeyToLibrary(library, nonce, wrapped);
+    keepHere(nonce, wrapped);
     try {
-      put();
+      replaceFile();
     } catch (error) {
-      dropCopies(key.libraryFolder, copy);
+      dropCopies(library, nonce);
       throw error;
     }
     // From here on nothing may throw, or the caller would restore the key of content that is gone.
-    dropCopies(key.libraryFolder, formerCopy);
+    dropCopies(library, formerNonce);
     try {
-      rmSync(formerDekPath(userDataFolder, key.itemId), { force: true });
+      rmSync(formerDekPath(userDataFolder, itemId), { force: true });
     } catch (error) {
       console.warn('tavlo: a replaced key could not be removed', error);
     }
@@ -217,7 +229,7 @@ export function createKeyRing({ secureStorage, userDataFolder, libraryFolder }: 
   // --- Moved libraries and other master keys ------------------------------------------------------------------------
 
   /**
-   * Updates the copies of each data key, so that all are encrypted with the present master key of the file's account.
+   * Updates the copies of each data key, so that all are encrypted with the current master key of the file's account.
    * Files from another computer get the key that came with their library, and the library gets the keys that it lacks.
    * Handles one file per turn of the event loop, which also has to receive live media. Returns how many recordings of
    * the account don't open, or null if nothing has changed since the last time.
@@ -226,18 +238,18 @@ export function createKeyRing({ secureStorage, userDataFolder, libraryFolder }: 
     const library = libraryFolder();
     unhideLibraryKeys(library);
     exchangeMasterKeys(library, accountId);
-    const keys = [...new Set([...masterKeys.allFor(accountId)].map(fingerprintOf))].join(' ');
-    if (linked.isLinked(library, keys, libraryKeyNames(library).length)) return null;
+    const masterKeysHere = [...new Set([...masterKeys.allFor(accountId)].map(fingerprintOf))].join(' ');
+    if (linked.isLinked(library, masterKeysHere, libraryKeyNames(library).length)) return null;
     const closed = new Map<string, keyof ClosedRecordings>();
     for (const folder of folders) {
       for await (const path of filesBelow(folder)) {
-        const lack = relink(path, library, accountId);
-        if (lack) closed.set(recordingOf(library, path), lack);
+        const reason = relink(path, library, accountId);
+        if (reason) closed.set(recordingOf(library, path), reason);
       }
     }
-    closed.delete('');
-    if (existsSync(library)) await linked.note(library, keys, libraryKeyNames(library).length);
-    const count = (lack: keyof ClosedRecordings) => [...closed.values()].filter((one) => one === lack).length;
+    closed.delete(''); // files that only accompany a recording don't count
+    if (existsSync(library)) await linked.note(library, masterKeysHere, libraryKeyNames(library).length);
+    const count = (reason: keyof ClosedRecordings) => [...closed.values()].filter((one) => one === reason).length;
     return { keyless: count('keyless'), underOtherKey: count('underOtherKey') };
   }
 
@@ -246,13 +258,13 @@ export function createKeyRing({ secureStorage, userDataFolder, libraryFolder }: 
    * library, here and on the next computer.
    */
   function exchangeMasterKeys(library: string, accountId: string) {
-    takeInMasterKeys(library, accountId);
-    const present = masterKeys.present(accountId);
-    if (!present) return;
+    readLibraryMasterKeys(library, accountId);
+    const current = masterKeys.currentKey(accountId);
+    if (!current) return;
     for (const former of masterKeys.formerOf(accountId)) {
       const name = libraryMasterKeyName(former);
-      if (!readLibraryKeys(library, name).some((copy) => holds(copy, former, present))) {
-        copyKeyToLibrary(library, name, wrapUnder(present, former));
+      if (!readLibraryKeys(library, name).some((copy) => containsKey(copy, former, current))) {
+        copyKeyToLibrary(library, name, wrapUnder(current, former));
       }
     }
   }
@@ -262,27 +274,31 @@ export function createKeyRing({ secureStorage, userDataFolder, libraryFolder }: 
     const header = encryptedHeader(path);
     if (!header) return null;
     const { ownerId } = header;
-    const name = header.iv.toString('hex');
+    const nonce = header.iv.toString('hex');
     const itemId = itemIdFromPath(path);
     settleInterruptedWrite(path, itemId);
-    const ofPath = orNull(() => load(itemId));
-    const here = orNull(() => load(name));
-    const copies = readLibraryKeys(library, name);
-    const copy = copies.find((one) => openOrNull(one, ownerId)) ?? null;
-    const byPath = () => (ofPath ? orNull(() => openForContent(path, ofPath, ownerId)) : null);
-    const dek = openOrNull(copy, ownerId) ?? openOrNull(here, ownerId) ?? byPath();
+    // These are the stored copies of the key, each still encrypted. The one for the path may be that of an earlier file.
+    const forPath = orNull(() => load(itemId));
+    const forNonce = orNull(() => load(nonce));
+    const inLibrary = readLibraryKeys(library, nonce);
+
+    const openingCopy = inLibrary.find((copy) => openOrNull(copy, ownerId)) ?? null;
+    const dekByPath = () => (forPath ? orNull(() => openForContent(path, forPath, ownerId)) : null);
+    const dek = openOrNull(openingCopy, ownerId) ?? openOrNull(forNonce, ownerId) ?? dekByPath();
     if (!dek) {
       if (!matchesAccountId(ownerId, accountId)) return null;
-      return copies.length > 0 ? 'underOtherKey' : 'keyless';
+      return inLibrary.length > 0 ? 'underOtherKey' : 'keyless';
     }
-    const present = masterKeys.present(ownerId);
-    if (!present) {
-      if (copy && !openOrNull(ofPath, ownerId)?.equals(dek)) store(itemId, copy);
+    const masterKey = masterKeys.currentKey(ownerId);
+    if (!masterKey) {
+      // Without the owner's master key, the copy from the library can only be stored as it is.
+      if (openingCopy && !openOrNull(forPath, ownerId)?.equals(dek)) store(itemId, openingCopy);
       return null;
     }
-    if (!holds(ofPath, dek, present)) store(itemId, wrapUnder(present, dek));
-    if (!holds(here, dek, present)) keepHere(name, wrapUnder(present, dek));
-    if (!copies.some((one) => holds(one, dek, present))) copyKeyToLibrary(library, name, wrapUnder(present, dek));
+    const wrapped = () => wrapUnder(masterKey, dek);
+    if (!containsKey(forPath, dek, masterKey)) store(itemId, wrapped());
+    if (!containsKey(forNonce, dek, masterKey)) keepHere(nonce, wrapped());
+    if (!inLibrary.some((copy) => containsKey(copy, dek, masterKey))) copyKeyToLibrary(library, nonce, wrapped());
     return null;
   }
 
@@ -290,7 +306,7 @@ export function createKeyRing({ secureStorage, userDataFolder, libraryFolder }: 
     open: masterKeys.open,
     isOpen: masterKeys.isOpen,
     isUsable: masterKeys.isUsable,
-    masterKey: masterKeys.keyOf,
+    getOrCreateMasterKey: masterKeys.getOrCreateKey,
     formerMasterKeys: masterKeys.formerOf,
     adoptMasterKey(key: Buffer, accountId?: string) {
       masterKeys.adopt(key, accountId);
@@ -335,7 +351,8 @@ function recordingOf(library: string, path: string): string {
   return ['thumbs', 'voice', 'exports', 'shares', '..'].includes(folder) ? '' : join(folder, name);
 }
 
-function holds(wrapped: string | null, key: Buffer, masterKey: Buffer): boolean {
+/** Whether a stored text is this key, encrypted with this master key. */
+function containsKey(wrapped: string | null, key: Buffer, masterKey: Buffer): boolean {
   return wrapped !== null && orNull(() => unwrapDek(deserializeWrappedDek(wrapped), masterKey))?.equals(key) === true;
 }
 

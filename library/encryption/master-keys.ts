@@ -26,40 +26,46 @@ type Outside = { secureStorage: SecureStorage; userDataFolder: string; record: R
 export function createMasterKeys({ secureStorage, userDataFolder, record }: Outside) {
   const rootKeyPath = masterKeyPath(userDataFolder);
   let isOpen = false;
-  /** The keys by the path of their file, or null for a key that doesn't open. */
-  const read = new Map<string, Buffer | null>();
+  /** The keys that were read so far, by the path of their file. Null for a key that doesn't open. */
+  const keysRead = new Map<string, Buffer | null>();
   /** Replaced keys that came with a library, by their fingerprints. */
-  const brought = new Map<string, Buffer>();
-  /** The account that uses the key of the user-data folder itself. */
+  const keysFromLibraries = new Map<string, Buffer>();
+  /** The account that uses the key of the user-data folder itself. Empty until that has to be known. */
   let rootAccountId = '';
 
   /** Whether there is a key. Its file may have been deleted while the key is in use. */
-  const isHere = (path: string) => Boolean(read.get(path)) || existsSync(path);
+  const hasKey = (path: string) => Boolean(keysRead.get(path)) || existsSync(path);
 
+  /** Returns the path of an account's key, whether there is one yet or not. */
   function pathOf(accountId: string): string {
     const own = accountMasterKeyPath(userDataFolder, accountId);
-    if (!own || isHere(own)) return own || rootKeyPath;
+    if (!own) return rootKeyPath; // no account was given
+    if (hasKey(own)) return own;
+    // If nobody owns the library root yet, the first account that needs a key uses the one of the user-data folder.
     rootAccountId ||= readOwner(userDataFolder) || accountId;
     return accountId === rootAccountId ? rootKeyPath : own;
   }
 
-  /** Reads a key. If it doesn't open, it stays on the disk: the keyring that opens it may come back. */
-  function keyAt(path: string): Buffer | null {
-    let key = read.get(path);
+  /**
+   * Reads a key, or returns null if it doesn't open. Such a key stays on the disk: the keyring that opens it may come
+   * back.
+   */
+  function readKey(path: string): Buffer | null {
+    let key = keysRead.get(path);
     if (key === undefined) {
       try {
         key = readMasterKey(path, secureStorage);
       } catch {
         key = null;
       }
-      read.set(path, key);
+      keysRead.set(path, key);
     }
     return key;
   }
 
   const accountIds = () => namesIn(join(userDataFolder, 'accounts')).filter(safeAccountId);
   const keyPaths = () =>
-    [rootKeyPath, ...accountIds().map((id) => accountMasterKeyPath(userDataFolder, id))].filter(isHere);
+    [rootKeyPath, ...accountIds().map((id) => accountMasterKeyPath(userDataFolder, id))].filter(hasKey);
 
   /**
    * Earlier versions had one key for all accounts of a computer, and the account service keeps it for each of them.
@@ -68,7 +74,7 @@ export function createMasterKeys({ secureStorage, userDataFolder, record }: Outs
    */
   function endSharing() {
     if (record.exists()) return;
-    const shared = existsSync(rootKeyPath) ? keyAt(rootKeyPath) : null;
+    const shared = existsSync(rootKeyPath) ? readKey(rootKeyPath) : null;
     const owner = readOwner(userDataFolder);
     const sharers = shared ? accountIds() : [];
     for (const accountId of sharers) {
@@ -79,19 +85,22 @@ export function createMasterKeys({ secureStorage, userDataFolder, record }: Outs
   }
 
   /** Returns the account's key, or null if there is none here that opens. */
-  const present = (accountId: string) => (isHere(pathOf(accountId)) ? keyAt(pathOf(accountId)) : null);
+  const currentKey = (accountId: string) => (hasKey(pathOf(accountId)) ? readKey(pathOf(accountId)) : null);
 
-  /** Returns the account's key, and creates it if there is none. Throws if there is one that doesn't open. */
-  function keyOf(accountId: string): Buffer {
+  /**
+   * Returns the account's key, and creates it if there is none. Also stores it again if its file was deleted. Throws if
+   * there is a key that doesn't open.
+   */
+  function getOrCreateKey(accountId: string): Buffer {
     const path = pathOf(accountId);
-    const key = present(accountId) ?? readOrMakeMasterKey(path, secureStorage);
+    const key = currentKey(accountId) ?? readOrMakeMasterKey(path, secureStorage);
     if (!existsSync(path)) storeMasterKey(path, key, secureStorage);
-    read.set(path, key);
+    keysRead.set(path, key);
     return key;
   }
 
   /** Keeps a second copy of each key. Earlier versions only did so when the program itself replaced a key. */
-  function keepPresentKeys() {
+  function keepCurrentKeys() {
     try {
       for (const path of keyPaths()) keepMasterKey(path);
     } catch (error) {
@@ -100,51 +109,51 @@ export function createMasterKeys({ secureStorage, userDataFolder, record }: Outs
   }
 
   return {
-    /** Opens the key of an account. Without an id, opens the one in the user-data folder. */
+    /** Opens the key of an account, or creates it. Without an id, uses the one in the user-data folder. */
     open(accountId = '') {
       requireSecureStorage(secureStorage);
-      read.clear();
+      keysRead.clear();
       keepPreviousMasterKeys(rootKeyPath);
       endSharing();
-      keyOf(accountId);
-      keepPresentKeys();
+      getOrCreateKey(accountId);
+      keepCurrentKeys();
       isOpen = true;
     },
     isOpen: () => isOpen,
-    /** Whether something can be encrypted for the account. */
-    isUsable: (accountId: string) => isOpen && (present(accountId) !== null || !existsSync(pathOf(accountId))),
-    present,
-    keyOf,
+    /** Whether something can be encrypted for the account. If it has no key yet, it gets one when that is needed. */
+    isUsable: (accountId: string) => isOpen && (currentKey(accountId) !== null || !existsSync(pathOf(accountId))),
+    currentKey,
+    getOrCreateKey,
 
     /**
-     * Yields every master key that may open a data key on this computer. Nearly always it is the account's present one,
+     * Yields every master key that may open a data key on this computer. Nearly always it is the account's current one,
      * which comes first.
      */
     *allFor(accountId: string): Generator<Buffer> {
-      const own = present(accountId);
+      const own = currentKey(accountId);
       if (own) yield own;
       const paths = keyPaths();
-      yield* [...paths, ...paths.flatMap(formerMasterKeyPaths)].flatMap((path) => keyAt(path) ?? []);
-      yield* brought.values();
+      yield* [...paths, ...paths.flatMap(formerMasterKeyPaths)].flatMap((path) => readKey(path) ?? []);
+      yield* keysFromLibraries.values();
     },
 
     /** Replaces the account's key. The previous one is kept, because it still opens what was encrypted with it. */
     adopt(key: Buffer, accountId = '') {
       if (key.length !== KEY_SIZE) throw new EncryptionError('INVALID_MEK', 'Invalid master key');
-      if (present(accountId)) keyOf(accountId); // stores the previous key again if its file was deleted
+      if (currentKey(accountId)) getOrCreateKey(accountId); // stores the previous key again if its file was deleted
       const path = pathOf(accountId);
-      if (existsSync(path) && !keyAt(path)?.equals(key)) keepMasterKey(path);
+      if (existsSync(path) && !readKey(path)?.equals(key)) keepMasterKey(path);
       storeMasterKey(path, key, secureStorage);
-      read.set(path, key);
+      keysRead.set(path, key);
       isOpen = true;
     },
 
-    /** Returns the keys that were replaced by the account's present one. */
+    /** Returns the keys that were replaced by the account's current one. */
     formerOf(accountId: string): Buffer[] {
-      const keys = formerMasterKeyPaths(pathOf(accountId)).flatMap((path) => keyAt(path) ?? []);
-      return keys.filter((key) => !present(accountId)?.equals(key));
+      const keys = formerMasterKeyPaths(pathOf(accountId)).flatMap((path) => readKey(path) ?? []);
+      return keys.filter((key) => !currentKey(accountId)?.equals(key));
     },
     /** Adds a replaced key that came with a library. */
-    addBrought: (key: Buffer) => void brought.set(fingerprintOf(key), key),
+    addFromLibrary: (key: Buffer) => void keysFromLibraries.set(fingerprintOf(key), key),
   };
 }
