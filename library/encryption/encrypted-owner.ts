@@ -23,7 +23,7 @@ export function peekOwnerId(path: string): string {
 
 /**
  * Returns the owner of the first encrypted file that a breadth-first search finds. Opens only a few files, because this
- * runs whenever the account changes.
+ * runs whenever the account changes. For `maxFiles` and `maxDepth`, 0 stands for the usual limit.
  */
 export function findEncryptedOwnerId(
   libraryRoot: string,

@@ -48,6 +48,12 @@ export type EncryptedStorage = ReturnType<typeof createEncryptedStorage>;
 /**
  * Encryption at rest as the rest of the program sees it. It is on whenever the operating system can protect the keys;
  * otherwise everything here reads and writes plain files.
+ *
+ * - `encrypted-files.ts` encrypts and decrypts single files, with the keys from `key-ring.ts`.
+ * - `key-files.ts` describes which keys there are, and where they are stored.
+ * - `key-recovery.ts` brings the master key to another computer.
+ * - `storage-migration.ts` is "Encrypt existing files" in the settings.
+ * - `owned-files.ts` uses all this for the library of the account in use. Most callers need only that.
  */
 export function createEncryptedStorage(outside: Outside) {
   const { userDataFolder, libraryContext, olderMeetingFolders } = outside;
@@ -59,10 +65,11 @@ export function createEncryptedStorage(outside: Outside) {
   const migration = createStorageMigration({ ...outside, storage, onProgress: outside.onMigrationProgress });
   let initialized = false;
   let lastFailure = '';
-  let migrationStarted = false;
+  let isMigrating = false;
 
+  /** Whether files can be encrypted for the account. Without an id, for the account in use. */
   const isEnabled = (accountId = libraryContext().accountId) => initialized && storage.isEnabled(accountId);
-  /** Whether a file is encrypted and can be decrypted here. `isEncryptedFile` only looks at its first bytes. */
+  /** Whether a file is encrypted. Always false while encryption is off, unlike `isEncryptedFile`. */
   const isEncrypted = (path: string) => isEnabled() && isEncryptedFile(path);
 
   /** Returns the account whose library contains the file. Another user may have signed in since. */
@@ -73,7 +80,7 @@ export function createEncryptedStorage(outside: Outside) {
     return basename(dirname(library)) === 'accounts' ? basename(library) : readOwner(userDataFolder);
   }
 
-  function start() {
+  function turnOn() {
     if (!initialized) migration.init();
     initialized = true;
   }
@@ -84,7 +91,7 @@ export function createEncryptedStorage(outside: Outside) {
     try {
       const result = storage.init(libraryContext().accountId);
       if (result.ok) {
-        start();
+        turnOn();
         return { ok: true, enabled: isEnabled() };
       }
       failure = { error: result.error, code: result.code };
@@ -99,7 +106,7 @@ export function createEncryptedStorage(outside: Outside) {
 
   /**
    * Called when the account changes or a keyring opens. Keys that couldn't be opened before may open now. Also
-   * continues an unfinished migration.
+   * continues a migration that was cut off.
    */
   function openAgain() {
     init();
@@ -115,11 +122,11 @@ export function createEncryptedStorage(outside: Outside) {
   }
 
   function startMigration(options?: { noDelay?: boolean }): MigrationStart {
-    if (migrationStarted) return { started: false, reason: 'already_running' };
+    if (isMigrating) return { started: false, reason: 'already_running' };
     if (!isEnabled()) return { started: false, reason: 'encryption_not_enabled' };
     // Otherwise the migration would find no files, and count as completed.
     if (!statOf(libraryContext().folder)?.isDirectory()) return { started: false, reason: 'library_away' };
-    migrationStarted = true;
+    isMigrating = true;
     migration
       .runMigration(options)
       .then(
@@ -127,7 +134,7 @@ export function createEncryptedStorage(outside: Outside) {
         (error) => console.error('Encryption migration failed:', error),
       )
       .finally(() => {
-        migrationStarted = false;
+        isMigrating = false;
       });
     return { started: true };
   }
@@ -198,7 +205,7 @@ export function createEncryptedStorage(outside: Outside) {
     isEnabled,
     relinkLibraryKeys,
     onRecovered() {
-      start();
+      turnOn();
       outside.onRecovered();
       return relinkLibraryKeys();
     },
