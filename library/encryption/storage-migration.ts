@@ -23,14 +23,19 @@ const BATCH_DELAY_MS = 1000;
 const FILES_OF_MEETINGS = [...MEETING_MEDIA, ...MEETING_TEXTS];
 const AI_CAPTURE_FILES = [...AI_CAPTURE_MEDIA, 'transcript.txt', 'notes.md'];
 
-/** Finished files are listed without their names. Otherwise the name of a deleted meeting would stay here for good. */
+/**
+ * What is stored about the work. Finished files are listed without their names. Otherwise the name of a deleted meeting
+ * would stay here for good.
+ */
 type MigrationState = {
   version: 1;
   account_id?: string;
   started_at: string | null;
   completed_at: string | null;
+  /** Files that were encrypted by this work. */
   processed: { encrypted_at: string; size: number }[];
   failed: { path: string; error: string; attempted_at: string }[];
+  /** Files for which there was nothing to do, mostly because they were encrypted already. */
   skipped: { reason: string }[];
   /** How many of the user's own films stay plain. */
   own_films?: number;
@@ -52,7 +57,9 @@ export type MigrationStatus = {
 export type MigrationProgress = {
   phase: 'starting' | 'processing' | 'completed';
   total: number;
+  /** All files that are done: those that were encrypted already, and those of this run that didn't fail. */
   processed: number;
+  /** The files that this run has encrypted. */
   encrypted: number;
   skipped: number;
   failed: number;
@@ -95,8 +102,8 @@ const freshState = (accountId: string): MigrationState => ({
 const isFinished = ({ completed_at, failed }: MigrationState) => completed_at !== null && failed.length === 0;
 
 /**
- * Encrypts the plain files in the library: those from before there was encryption, and those from another computer. At
- * most one run is under way, and each looks at all files again.
+ * Encrypts the plain files in the library when the user chooses "Encrypt existing files": those from before there was
+ * encryption, and those from another computer. At most one run is under way, and each looks at all files again.
  */
 export function createStorageMigration(outside: Outside) {
   const {
@@ -184,13 +191,15 @@ export function createStorageMigration(outside: Outside) {
     await forEachInSlices(files, (path) => {
       if (!storage.isEncrypted(path)) plain.push(path);
     });
-    const encrypted = files.size - plain.length;
-    state.processed = state.processed.slice(0, encrypted);
-    state.skipped = Array(encrypted - state.processed.length).fill({ reason: 'already_encrypted' });
+    // Together, the two lists have one entry for each file that is encrypted now. Some of those that earlier runs have
+    // encrypted may be deleted.
+    const encryptedBefore = files.size - plain.length;
+    state.processed = state.processed.slice(0, encryptedBefore);
+    state.skipped = Array(encryptedBefore - state.processed.length).fill({ reason: 'already_encrypted' });
     state.own_films = recordings.filter((film) => isOwnFilm(film) && !storage.isEncrypted(film.video_path)).length;
     const counts = {
       total: files.size,
-      processed: encrypted,
+      processed: encryptedBefore,
       encrypted: 0,
       skipped: state.skipped.length,
       failed: 0,
