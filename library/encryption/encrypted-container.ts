@@ -206,9 +206,9 @@ export function createEncryptStream(dek: Buffer, ownerId: string): Transform {
 type OnDamage = (error: unknown) => void;
 
 /** Returns zeros for a chunk that can't be decrypted, if the caller has passed `onDamage`. Throws otherwise. */
-function openedOrZeros(open: () => Buffer[], length: number, onDamage?: OnDamage): Buffer[] {
+function openedOrZeros(decrypt: () => Buffer[], length: number, onDamage?: OnDamage): Buffer[] {
   try {
-    return open();
+    return decrypt();
   } catch (error) {
     if (!onDamage) throw error;
     onDamage(error);
@@ -223,12 +223,13 @@ function openedOrZeros(open: () => Buffer[], length: number, onDamage?: OnDamage
  */
 export function createDecryptStream(dek: Buffer, onDamage?: OnDamage): Transform {
   let header: EncryptedFileHeader | null = null;
+  /** Whether the next unit is the rest of a chunk, and not the length at its beginning. */
   let insideChunk = false;
-  let hasOpened = false;
+  let isKeyProven = false;
   const openChunk = (sealed: Buffer) => {
-    const open = () => unseal(dek, sealed.subarray(0, IV_SIZE), sealed.subarray(IV_SIZE));
-    const pieces = openedOrZeros(open, sealed.length - IV_SIZE - TAG_SIZE, hasOpened ? onDamage : undefined);
-    hasOpened = true;
+    const decrypt = () => unseal(dek, sealed.subarray(0, IV_SIZE), sealed.subarray(IV_SIZE));
+    const pieces = openedOrZeros(decrypt, sealed.length - IV_SIZE - TAG_SIZE, isKeyProven ? onDamage : undefined);
+    isKeyProven = true;
     return pieces;
   };
   const push = (pieces: Buffer[]) => {
@@ -237,6 +238,7 @@ export function createDecryptStream(dek: Buffer, onDamage?: OnDamage): Transform
   const file = createUnitCutter(HEADER_SIZE, (unit) => {
     if (!header) {
       header = parseHeader(unit);
+      // Without chunks, all the rest is gathered as one unit that is never complete, and decrypted by `finish`.
       return header.flags & FLAG_CHUNKED ? LENGTH_SIZE : Number.POSITIVE_INFINITY;
     }
     insideChunk = !insideChunk;
@@ -268,6 +270,7 @@ function settle(done: (error?: Error | null) => void, work: () => void) {
 
 // --- Ranges ---------------------------------------------------------------------------------------------------------
 
+/** `at` is a position in the encrypted file. `start` and `length` count plaintext. */
 type Chunk = { at: number; start: number; length: number };
 
 /**
@@ -289,12 +292,13 @@ function walkPlaintext(
       for (const piece of inRange([decryptSmall(readFileSync(file), dek).plaintext], 0, range)) receive(piece);
       return;
     }
-    for (const { at, start, length } of chunksOf(file)) {
-      if (length > 0 && start + length > range.start) {
-        const plaintext = unsealChunk(dek, readAt(file, at, length + CHUNK_OVERHEAD));
-        for (const piece of inRange(plaintext, start, range)) receive(piece);
+    for (const chunk of chunksOf(file)) {
+      const chunkEnd = chunk.start + chunk.length;
+      if (chunk.length > 0 && chunkEnd > range.start) {
+        const plaintext = unsealChunk(dek, readAt(file, chunk.at, chunk.length + CHUNK_OVERHEAD));
+        for (const piece of inRange(plaintext, chunk.start, range)) receive(piece);
       }
-      if (start + length > range.end) return;
+      if (chunkEnd > range.end) return;
     }
   } finally {
     closeSync(file);
@@ -370,8 +374,10 @@ async function chunkNear(file: FileHandle, size: number, offset: number) {
   const at = HEADER_SIZE + before * FULL_CHUNK_SIZE;
   const length = lengthIn(await readInto(file, Buffer.alloc(LENGTH_SIZE), at));
   const end = at + (length ?? 0) + CHUNK_OVERHEAD;
-  const isOurs = length !== null && (end === size || (length === CHUNK_SIZE && end < size));
-  return isOurs ? { at, start: before * CHUNK_SIZE } : { at: HEADER_SIZE, start: 0 };
+  const isLastChunk = end === size;
+  const isFullChunk = length === CHUNK_SIZE && end < size;
+  const isChunk = length !== null && (isLastChunk || isFullChunk);
+  return isChunk ? { at, start: before * CHUNK_SIZE } : { at: HEADER_SIZE, start: 0 };
 }
 
 /** Returns the chunk at `at`, given its first bytes, or null at the end of the file. */
