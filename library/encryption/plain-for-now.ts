@@ -6,17 +6,22 @@ import { liesBelow } from '../folders';
 /** The data folder and the library of an account, at one moment. */
 type Place = { home: string; library: string };
 
-/** Earlier versions only noted the absolute path. */
-type Noted = string | { library: string; path: string };
+/**
+ * A file on the list. Only its absolute path is noted if it is outside the library, or if an earlier version noted it.
+ */
+type Entry = string | { library: string; path: string };
 
 /**
  * Lists the files that are stored in plain form because no keyring was open or their encryption failed. The list is a
  * file in the account's data folder, with one line for each: the keyring is often not opened before the program ends.
  */
 export function createPlainForNow(placeNow: () => Place) {
-  const notePath = ({ home } = placeNow()) => join(home, 'plain-for-now.txt');
-  /** Lines that are in the list already: while the user types, the same text is saved again and again. */
-  const noted = new Set<string>();
+  const listPath = ({ home } = placeNow()) => join(home, 'plain-for-now.txt');
+  /**
+   * Lines that this run has added, each after the path of its list. While the user types, the same text is saved again
+   * and again, but is listed only once.
+   */
+  const added = new Set<string>();
 
   /**
    * Returns each line with the path that it stands for. The library may be elsewhere by now, for example in a home
@@ -25,14 +30,14 @@ export function createPlainForNow(placeNow: () => Place) {
   function read(): Map<string, string> {
     let lines: string[] = [];
     try {
-      lines = readFileSync(notePath(), 'utf8').split('\n').filter(Boolean);
+      lines = readFileSync(listPath(), 'utf8').split('\n').filter(Boolean);
     } catch {
-      // Nothing is waiting.
+      // There is no list, so no file is waiting.
     }
     const paths = new Map<string, string>();
     for (const line of lines) {
       try {
-        paths.set(line, presentPath(JSON.parse(line)));
+        paths.set(line, currentPath(JSON.parse(line)));
       } catch {
         // cut off by a crash
       }
@@ -40,24 +45,24 @@ export function createPlainForNow(placeNow: () => Place) {
     return paths;
   }
 
-  function presentPath(noted: Noted): string {
-    if (typeof noted === 'string') return noted;
-    const then = join(noted.library, noted.path);
-    const now = join(placeNow().library, noted.path);
+  function currentPath(entry: Entry): string {
+    if (typeof entry === 'string') return entry;
+    const then = join(entry.library, entry.path);
+    const now = join(placeNow().library, entry.path);
     return !existsSync(then) && existsSync(now) ? now : then;
   }
 
   return {
     add(path: string, place = placeNow()) {
       const { library } = place;
-      const note = notePath(place);
-      const noting: Noted = liesBelow(library, path) ? { library, path: relative(library, path) } : path;
-      const line = `${JSON.stringify(noting)}\n`;
-      if (noted.has(note + line)) return;
+      const list = listPath(place);
+      const entry: Entry = liesBelow(library, path) ? { library, path: relative(library, path) } : path;
+      const line = `${JSON.stringify(entry)}\n`;
+      if (added.has(list + line)) return;
       try {
-        mkdirSync(dirname(note), { recursive: true, mode: 0o700 });
-        appendFileSync(note, line, { mode: 0o600 });
-        noted.add(note + line);
+        mkdirSync(dirname(list), { recursive: true, mode: 0o700 });
+        appendFileSync(list, line, { mode: 0o600 });
+        added.add(list + line);
       } catch (error) {
         console.warn('tavlo: a file that is still to be encrypted could not be noted', error);
       }
@@ -67,10 +72,10 @@ export function createPlainForNow(placeNow: () => Place) {
 
     /** Removes files from the list. Those that were added meanwhile stay. */
     drop(done: ReadonlySet<string>) {
-      noted.clear();
+      added.clear();
       const left = [...read()].filter(([, path]) => !done.has(path));
-      if (left.length === 0) rmSync(notePath(), { force: true });
-      else writeStateFileSync(notePath(), left.map(([line]) => `${line}\n`).join(''));
+      if (left.length === 0) rmSync(listPath(), { force: true });
+      else writeStateFileSync(listPath(), left.map(([line]) => `${line}\n`).join(''));
     },
   };
 }
