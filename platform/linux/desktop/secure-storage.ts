@@ -36,14 +36,17 @@ const TAG_BYTES = 16;
 export function createSecureStorage(bus: Bus): Keyring & { start(): Promise<void>; close(): void } {
   let key: Buffer | null = null;
   let isLocked = false;
-  /** The keyring was opened after the start. */
-  let cameLate = false;
+  /** Whether the keyring only opened after `start`. Listeners that are added even later are called then, too. */
+  let openedLater = false;
   let opening: Promise<void> | null = null;
   const inTurn = createSerialQueue();
   const subscriptions: Unsubscribe[] = [];
   const listeners = new Set<() => void>();
 
-  /** Attempts run one after another, so that a keyring that opens during one is found by the next. */
+  /**
+   * Reads our key from the keyring, if it is open. Attempts run one after another, so that a keyring that opens during
+   * one is found by the next.
+   */
   const load = () =>
     inTurn(async () => {
       if (key) return;
@@ -61,11 +64,11 @@ export function createSecureStorage(bus: Bus): Keyring & { start(): Promise<void
     }
   }
 
-  async function lookAgain() {
+  async function loadAgain() {
     if (key) return;
     await load().catch(() => {});
     if (!key) return;
-    cameLate = true;
+    openedLater = true;
     stopListening();
     for (const listener of listeners) listener();
     listeners.clear();
@@ -75,7 +78,7 @@ export function createSecureStorage(bus: Bus): Keyring & { start(): Promise<void
   function open(): Promise<void> {
     opening ??= openKeyring(bus)
       .catch((error) => console.warn('tavlo: the keyring stays locked', error.message))
-      .then(lookAgain)
+      .then(loadAgain)
       .finally(() => {
         opening = null;
       });
@@ -110,22 +113,23 @@ export function createSecureStorage(bus: Bus): Keyring & { start(): Promise<void
         { interface: SERVICE, member: 'CollectionChanged' },
         { interface: SERVICE, member: 'CollectionCreated' },
       ];
-      for (const signal of signals) subscriptions.push(bus.on({ from: KEYRING.to, ...signal }, () => void lookAgain()));
+      for (const signal of signals) subscriptions.push(bus.on({ from: KEYRING.to, ...signal }, () => void loadAgain()));
       // A keyring that starts late may already be open. It is only checked once it is there, because the request would
       // start another keyring in its place.
-      const met = new Promise<void>((resolve) => {
-        const meet = async (owner: string | null) => {
-          if (owner) await lookAgain().then(openUnasked);
+      const firstCheck = new Promise<void>((resolve) => {
+        const check = async (owner: string | null) => {
+          if (owner) await loadAgain().then(openUnasked);
           resolve();
         };
-        subscriptions.push(bus.watchName(KEYRING.to, (owner) => void meet(owner)));
+        subscriptions.push(bus.watchName(KEYRING.to, (owner) => void check(owner)));
       });
-      if (isLocked) await promiseWithTimeout(met, OPENS_UNASKED_WITHIN_MS, 'The keyring stays locked.').catch(() => {});
+      if (isLocked)
+        await promiseWithTimeout(firstCheck, OPENS_UNASKED_WITHIN_MS, 'The keyring stays locked.').catch(() => {});
       // If the keyring is open by now, it counts as open from the start.
-      cameLate = false;
+      openedLater = false;
     },
     onAvailable(listener) {
-      if (cameLate) setImmediate(listener);
+      if (openedLater) setImmediate(listener);
       else listeners.add(listener);
       return () => void listeners.delete(listener);
     },
@@ -233,6 +237,10 @@ async function untilAnswered(bus: Bus, path: string): Promise<void> {
   }
 }
 
+/**
+ * Returns our key from the keyring, and creates it if there is none. Returns null if there is no keyring, or if it has an
+ * entry of ours that we can't use.
+ */
 async function readOrCreateKey(bus: Bus): Promise<Buffer | 'locked' | null> {
   const ask = askIn(bus);
   const [, session] = await ask('OpenSession', 'sv', ['plain', variant('s', '')]);
@@ -252,8 +260,9 @@ async function readOrCreateKey(bus: Bus): Promise<Buffer | 'locked' | null> {
   // A second key next to a locked one would make everything that was encrypted so far unreadable.
   if (locked.length) return 'locked';
   // KDE's wallet stores an item at once, but its secret only seconds later. If the session ends in between, the item
-  // stays empty and can be replaced.
-  if (kept.some((secret) => secret?.length !== 0)) return null;
+  // stays empty and can be replaced. An item with any other content is left alone.
+  const canBeReplaced = kept.every((secret) => secret?.length === 0);
+  if (!canBeReplaced) return null;
 
   const [collection] = (await ask('ReadAlias', 's', ['default'])) as [string];
   if (collection === '/') return null;
