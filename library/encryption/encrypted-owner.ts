@@ -57,6 +57,7 @@ export type Access = { allowed: true; role: 'owner'; ownerId: string };
 export function checkAccess(header: Buffer, userId: string | null | undefined): Access {
   if (!userId) throw notSignedIn();
   const { ownerId } = parseHeader(header);
+  // The id in the header may be damaged, so this returns the one that the user signed in with.
   if (matchesAccountId(ownerId, userId)) return { allowed: true, role: 'owner', ownerId: userId };
   const mismatch = new EncryptionError(
     'ACCOUNT_MISMATCH',

@@ -46,7 +46,7 @@ export function createKeyRecovery({ storage, account, isEnabled, relinkLibraryKe
   const record = storage.recoveryRecord;
   const inTurn = createSerialQueue();
   /** The account whose master key the service has, or is about to get. Empty if that has to be checked again. */
-  let accountSetUp = '';
+  let recoverySetupStartedFor = '';
   let retry: NodeJS.Timeout | undefined;
   /** The accounts for which the service keeps a key that isn't on this computer. */
   const withOtherKey = new Set<string>();
@@ -119,12 +119,12 @@ export function createKeyRecovery({ storage, account, isEnabled, relinkLibraryKe
   /** Makes sure that the account service has the master key, once per run and account. Never throws. */
   async function ensureEncryptionRecovery(): Promise<void> {
     const accountId = account.signedInUserId();
-    if (!accountId || !isEnabled(accountId) || accountSetUp === accountId) return;
-    accountSetUp = accountId;
+    if (!accountId || !isEnabled(accountId) || recoverySetupStartedFor === accountId) return;
+    recoverySetupStartedFor = accountId;
     try {
       await keepWithService(accountId);
     } catch (error) {
-      if (accountSetUp === accountId) accountSetUp = '';
+      if (recoverySetupStartedFor === accountId) recoverySetupStartedFor = '';
       clearTimeout(retry);
       retry = setTimeout(ensureEncryptionRecovery, RETRY_AFTER_MS).unref();
       console.warn('encryption recovery setup', errorMessageOf(error));
@@ -163,7 +163,7 @@ export function createKeyRecovery({ storage, account, isEnabled, relinkLibraryKe
       record.noteKept(accountId, key, createdAt);
       withOtherKey.delete(accountId);
       const closed = withTimeout(onRecovered(), COUNTING_LIMIT_MS);
-      accountSetUp = '';
+      recoverySetupStartedFor = '';
       await ensureEncryptionRecovery();
       return { ok: true, closed: (await closed) ?? null };
     },
