@@ -22,7 +22,7 @@ type Outside = {
 
 export type AccountChanges = ReturnType<typeof createAccountChanges>;
 
-const NOT_BOUND = 'Tavlo could not open the files of this account. Check that your disk has space, then sign in again.';
+const NOT_BOUND = "Tavlo could not open this account's files. Check that your disk has space, then sign in again.";
 
 /** Puts a change of the account into effect, whether the user has made it here or the service reports it. */
 export function createAccountChanges(outside: Outside) {

@@ -13,7 +13,7 @@ import type { TokenRefresh } from './token-refresh';
 export const SECOND_FACTOR_NEEDED =
   'This account uses an authenticator app. Sign in from the Tavlo app console and enter the code.';
 
-const SIGN_IN_ENDED = 'Your sign-in has ended. Sign in again, and your recordings are there.';
+const SIGN_IN_ENDED = 'Your sign-in has ended. Sign in again to see your recordings.';
 
 const RECHECK_INTERVAL_MS = 60_000;
 

@@ -3,7 +3,7 @@ import { normKey, sharedWords, wordSet } from '../summarise/text-similarity';
 import { hasSections, sectionOfHeading } from './notes-document';
 
 export const summaryUnchanged = () =>
-  userError('SUMMARY_UNCHANGED', 'The note is saved, but AI could not change the summary for it.');
+  userError('SUMMARY_UNCHANGED', 'The note is saved, but AI could not update the summary with it.');
 
 /** The text above the first heading has no name. */
 type Section = { name: string; text: string };

@@ -51,7 +51,7 @@ const isUnreachable = ({ status }: { status?: number }) => status === undefined 
 
 const AWAY = {
   'work-offline': 'Work offline is on. Turn it off in Settings, and try again.',
-  'no-connection': 'There is no internet connection, so Tavlo AI cannot be asked. Try again later.',
+  'no-connection': 'There is no internet connection, so Tavlo AI is not available. Try again later.',
 };
 
 /** Whether the user has AI switched on. Also true offline and signed out, when only on-device AI can write. */

@@ -45,7 +45,7 @@ const RUNS_ALREADY = {
   elsewhere:
     'Tavlo is already running in another session of yours on this computer. Quit it there, then start it here.',
   away: 'Tavlo is already running with the same files, probably on another computer that shares your home folder. Quit it there, then start it here.',
-  silent: 'Tavlo is already running, but it does not answer. End it, or log out and in again, then start it once more.',
+  silent: 'Tavlo is already running, but it is not responding. End it, or log out and back in, then start it again.',
 };
 
 async function refuseStart(sentence: string): Promise<never> {
@@ -59,7 +59,7 @@ export async function launchBrowser({ showAgain, desktopEnded }: Hooks): Promise
   if (!readiness.ok) return refuseStart(readiness.sentence);
   const lock = await platform.takeInstanceLock(userData, showAgain);
   if (lock === 'shown') {
-    console.log('Tavlo is already running, and has brought up its window.');
+    console.log('Tavlo is already running. Its window is open now.');
     process.exit(0);
   }
   if (lock !== 'taken') return refuseStart(RUNS_ALREADY[lock]);

@@ -2,7 +2,7 @@ import type { SettingsStore } from '../core/settings-values';
 import type { Notifications } from '../platform';
 
 const RUNS_ON =
-  'Tavlo goes on running, so that it notices your meetings. To end it, open it again and choose “Quit app” in Settings → Miscellaneous.';
+  'Tavlo keeps running so that it can notice your meetings. To quit, open it again and choose “Quit app” in Settings → Miscellaneous.';
 
 type Outside = {
   settings: Pick<SettingsStore, 'current' | 'saveSettings'>;

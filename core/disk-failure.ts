@@ -1,14 +1,14 @@
 import { codeOf, userError } from './user-error';
 
 const FULL = 'There is not enough disk space for this. Make some room and try again.';
-const NO_ACCESS = 'Tavlo is not allowed to write to the folder that this belongs in.';
+const NO_ACCESS = 'Tavlo is not allowed to write to the folder for this.';
 const SENTENCES: Record<string, string> = {
   ENOSPC: FULL,
   EDQUOT: FULL,
   SQLITE_FULL: FULL,
   EACCES: NO_ACCESS,
   EPERM: NO_ACCESS,
-  EROFS: 'The folder that this belongs in lies on a drive that can only be read.',
+  EROFS: 'The folder for this is on a read-only drive.',
 };
 
 /** Whether the error comes from the system or the database. One made by `userError` has the same code as its cause. */

@@ -6,7 +6,7 @@ import { codeOf, userError } from './user-error';
 const REDIRECT_LIMIT = 8;
 const SILENCE_LIMIT_MS = 60_000;
 const SIGN_IN_FIRST =
-  'A web page came in place of the download. Your network may want you to sign in first: open any page in your browser, then try again.';
+  'Tavlo received a web page instead of the download. Your network may want you to sign in first: open any page in your browser, then try again.';
 
 export type DownloadOptions = {
   /**
@@ -104,7 +104,7 @@ async function request(address: string, from: number, signal: AbortSignal, sha25
     await answer.body?.cancel();
     const [, digest] = /^"([\da-f]{64})"$/.exec(answer.headers.get('x-linked-etag') ?? '') ?? [];
     if (sha256 && digest && digest !== sha256) {
-      throw userError('DOWNLOAD_REPLACED', 'Its maker has replaced this file since. Update Tavlo, then try again.');
+      throw userError('DOWNLOAD_REPLACED', 'The maker of this file has replaced it. Update Tavlo, then try again.');
     }
     if (redirects === REDIRECT_LIMIT) throw userError('DOWNLOAD_REFUSED', 'Too many redirects.');
     const next = new URL(location, address).href;

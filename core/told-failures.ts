@@ -8,7 +8,7 @@ export const told = {
   signInSuperseded: ['SIGN_IN_SUPERSEDED', 'Sign-in was restarted.'],
   approvalNeeded: [
     'APPROVAL_NEEDED',
-    'Not connected. If Microsoft wants an administrator to approve Tavlo, ask yours, and connect again afterwards.',
+    'Not connected. If Microsoft says that an administrator has to approve Tavlo, ask yours, then connect again.',
   ],
   shareCancelled: ['SHARE_CANCELLED', 'Sharing was cancelled.'],
   updateCheckFailed: ['UPDATE_CHECK_FAILED', 'Could not check for updates.'],

@@ -76,7 +76,7 @@ async function withClient<Result>(
     const { $metadata } = error as Refused;
     if (!$metadata || $metadata.httpStatusCode) throw error;
     const sentence = isCertificateError(error)
-      ? 'The certificate of the bucket is not trusted.'
+      ? "The bucket's certificate is not trusted."
       : 'The bucket could not be reached. Check your connection and its address, and try again.';
     throw userError('BUCKET_UNREACHABLE', sentence, error);
   } finally {

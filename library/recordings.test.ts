@@ -762,7 +762,7 @@ test("uses the account's own file if the database server is lost, but not after 
     await postgres.remove();
     expect(await recordings.listRecordings()).toMatchObject([{ id: 'in-file' }]);
     // Only the lost server has this row, so this must not seem to be saved.
-    await expect(recordings.saveAiNotes('of-another-computer', 'Mine')).rejects.toThrow('does not answer');
+    await expect(recordings.saveAiNotes('of-another-computer', 'Mine')).rejects.toThrow('is not responding');
     expect(catalogue.kind()).toBe('sqlite');
   } finally {
     await postgres.remove();

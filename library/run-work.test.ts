@@ -94,7 +94,7 @@ const changes: [what: string, happens: () => unknown, isOver: () => unknown, hea
       isFallbackOpen = false;
       stored.add('talk');
     },
-    ['The library database does not answer. Try again in a moment.'],
+    ['The library database is not responding. Try again in a moment.'],
   ],
 ];
 

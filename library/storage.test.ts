@@ -238,7 +238,7 @@ describe('the online bucket', () => {
     const server = createServer(SIGNED_BY_ITSELF);
     await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve));
     const s3Endpoint = `https://127.0.0.1:${(server.address() as AddressInfo).port}`;
-    await expect(testOnline({ ...own, s3Endpoint })).rejects.toThrow('The certificate of the bucket is not trusted.');
+    await expect(testOnline({ ...own, s3Endpoint })).rejects.toThrow("The bucket's certificate is not trusted.");
     server.close();
     expect(await testOnline(own)).toBe(true);
     await expect(testOnline({ ...own, s3Region: 'eu-central-1' })).rejects.toThrow('lies in the region us-east-1');

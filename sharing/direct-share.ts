@@ -40,7 +40,7 @@ type Share<Sent> = {
 export const deliveryUnknownError = (service: string, cause: unknown) =>
   userError(
     'MAYBE_SENT',
-    `${service} did not say whether your message has arrived. Look there before you send it again.`,
+    `${service} did not say whether your message arrived. Check in ${service} before you send it again.`,
     cause,
   );
 

@@ -85,7 +85,7 @@ test('saves typed text and a sign-in that is being renewed, however the program 
   await click('Export');
   await shows('Exporting 0:');
   void evaluate('murri.quit()').catch(() => {});
-  await shows('An export is still running and would have to be made again.');
+  await shows('An export is still running. You would have to start it again.');
   await program.photograph('build/photos/quit-during-export.png');
   await click('Keep running');
   await shows('Exporting 0:');

@@ -11,7 +11,7 @@ import { type CapturePush, isMediaRecording, type OpenRecorder, type RecorderSta
 import type { RecorderStatus } from './recorder-status';
 import type { RecordingBar } from './recording-bar';
 
-const PAUSED_BY_SLEEP = 'The computer has slept, and the recording is paused. Resume it, or stop it.';
+const PAUSED_BY_SLEEP = 'The recording was paused because the computer went to sleep. Resume it or stop it.';
 
 type Outside = {
   state: RecorderState;

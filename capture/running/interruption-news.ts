@@ -8,11 +8,12 @@ import type { CaptureSession } from './running-capture';
 const INTERRUPTED_AI_CAPTURE =
   'Capture for AI was interrupted. The audio is still on disk and will be recovered on the next launch.';
 const INTERRUPTED_CAPTURE = 'Recording was interrupted. It is still on disk and will be recovered on the next launch.';
-const STOPPED = 'Your recording has stopped by itself. What was recorded until then is saved.';
+const STOPPED = 'Your recording stopped unexpectedly. Everything recorded until then is saved.';
 const WAITING =
-  'A recording is not in your library yet. It is safe on this disk, and comes in by itself. Check available disk space.';
+  'A recording is not in your library yet. It is safe on this disk, and Tavlo will add it by itself. Check available disk space.';
 const WRITTEN = 'All of your recording is on the disk now.';
-const END_LOST = 'The disk had no room for the end of your recording until Tavlo quit. Everything before it is saved.';
+const END_LOST =
+  'The disk was full until Tavlo quit, so the end of your recording is missing. Everything before it is saved.';
 
 type Outside = {
   state: Pick<RecorderState, 'mainWindow'>;

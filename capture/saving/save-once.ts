@@ -15,7 +15,7 @@ const WHY_NOT_SAVED: Record<string, string> = {
   SQLITE_FULL: NO_SPACE,
   EACCES: NO_ACCESS,
   EPERM: NO_ACCESS,
-  EROFS: 'This recording cannot be saved: the library folder lies on a drive that can only be read.',
+  EROFS: 'This recording cannot be saved: the library folder is on a read-only drive.',
 };
 
 export const explained = (error: unknown) => explainedDiskFailure(error, WHY_NOT_SAVED);

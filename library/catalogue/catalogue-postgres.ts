@@ -135,7 +135,7 @@ export const testPostgres = (address: string): Promise<void> => connectedTo(addr
 
 async function requireWritable(server: Pick<Client, 'query'>): Promise<void> {
   const { rows } = await server.query("SELECT current_setting('transaction_read_only') AS is_read_only");
-  if (rows[0]?.is_read_only === 'on') throw userError(READ_ONLY, 'This Postgres database can only be read at present.');
+  if (rows[0]?.is_read_only === 'on') throw userError(READ_ONLY, 'This Postgres database is read-only at the moment.');
 }
 
 /** Creates a database on the server of this address, unless it exists already. */

@@ -4,7 +4,7 @@ import { CATALOGUE_REPLACED, type Catalogue, type CatalogueParameter } from './c
 export type CatalogueReads = ReturnType<typeof createCatalogueReads>;
 
 export const catalogueUnavailableError = (cause?: unknown) =>
-  userError('CATALOGUE_AWAY', 'The library database does not answer. Try again in a moment.', cause);
+  userError('CATALOGUE_AWAY', 'The library database is not responding. Try again in a moment.', cause);
 
 /**
  * Reads from the catalogue. `catalogueAll` and `catalogueGet` return nothing if it fails. `surelyAll` and `surelyGet`

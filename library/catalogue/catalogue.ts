@@ -407,7 +407,7 @@ export function createCatalogue(given: Partial<Outside> = {}) {
       } catch (error) {
         await replaceIfBroken(open, error);
         // Can't start again here: the caller has received some of the rows already.
-        throw userError(CATALOGUE_REPLACED, 'The library database was opened anew. Please try again.', error);
+        throw userError(CATALOGUE_REPLACED, 'The library database was reopened. Please try again.', error);
       }
     },
 
@@ -462,7 +462,7 @@ function removeDatabase(path: string) {
 const notRescued = (error: unknown) =>
   userError(
     'CATALOGUE_NOT_RESCUED',
-    'The library database is damaged, and Tavlo could not make a new one of it. Nothing was removed. Check that your disk has space, then start Tavlo again.',
+    'The library database is damaged, and Tavlo could not make a new one from it. Nothing was removed. Check that your disk has space, then start Tavlo again.',
     error,
   );
 
@@ -473,6 +473,6 @@ function damagedCatalogue(lacking: number, kept: string) {
       : 'All that could still be read of their notes, transcripts and tags has been kept';
   return userError(
     'CATALOGUE_DAMAGED',
-    `The library database was damaged, and Tavlo has made a new one. Your recordings are all there. ${isMissing}. The damaged file is kept as ${kept}.`,
+    `The library database was damaged, and Tavlo has made a new one. All of your recordings are still there. ${isMissing}. The damaged file is kept as ${kept}.`,
   );
 }

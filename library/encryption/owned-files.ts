@@ -10,9 +10,9 @@ import { errorMessageOf } from './encryption-error';
 import { createPlainForNow } from './plain-for-now';
 
 /** What the user sees if an encrypted file can be neither read nor replaced. */
-const LOCKED = "This recording is locked. It opens once your computer's keyring is open.";
+const LOCKED = "This recording is locked. Unlock your computer's keyring to open it.";
 const OTHER_KEY =
-  'The key to this recording is not on this computer. "Recover on this device" in the settings brings it here, or says what else opens the recording.';
+  'The key to this recording is not on this computer. "Recover on this device" in the settings brings it here, or tells you what else can open the recording.';
 
 type Outside = {
   encryptedStorage: Pick<

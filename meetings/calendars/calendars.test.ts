@@ -287,7 +287,7 @@ test('shows the other calendar while one refuses, and the earlier events of the 
 test('says what to do when a calendar was connected without permission to read it', async () => {
   const { account, calendars } = await connected('google', [event('stand-up')]);
   for (const grant of account.grants) grant.scopes = ['openid', 'email'];
-  expect((await calendars.listCalendarEvents()).failure).toContain('Connect again, and tick the box for it.');
+  expect((await calendars.listCalendarEvents()).failure).toContain('Connect again, and tick the box that allows it.');
   expect(tokens.googleTokens).not.toBe(null);
 });
 
@@ -362,8 +362,8 @@ test('tells users who need an administrator at Microsoft, also in the browser', 
   services.addCalendarAccount({ ...person, events: [], agreesToLittle: true });
   const calendars = await openCalendars();
   const { lastPage } = signInAs(person.email);
-  await expect(calendars.requests.calendarConnect('outlook')).rejects.toThrow('an administrator to approve Tavlo');
-  await expect.poll(lastPage).toContain('an administrator to approve Tavlo');
+  await expect(calendars.requests.calendarConnect('outlook')).rejects.toThrow('an administrator has to approve Tavlo');
+  await expect.poll(lastPage).toContain('an administrator has to approve Tavlo');
 });
 
 test('connects nothing when a sign-in is refused, or ends under another account', async () => {
@@ -373,9 +373,9 @@ test('connects nothing when a sign-in is refused, or ends under another account'
   await expect(connect()).rejects.toThrow('Sign-in was cancelled.');
   await expect(calendars.requests.calendarConnect('outlook')).rejects.toThrow('Sign-in was cancelled.');
   const { lastPage } = signInAs('ann@tavlo.test', { ticks: false });
-  await expect(connect()).rejects.toThrow('Connect again, and tick the box for it.');
+  await expect(connect()).rejects.toThrow('Connect again, and tick the box that allows it.');
   // Otherwise, a user who stays in the browser would think that the calendar is connected.
-  await expect.poll(lastPage).toContain('Connect again, and tick the box for it.');
+  await expect.poll(lastPage).toContain('Connect again, and tick the box that allows it.');
   signInAs('ann@tavlo.test');
   const end = services.disturb({ path: '/token', delayMs: 50 });
   const connecting = connect();

@@ -31,7 +31,7 @@ const SETUP_INCOMPLETE =
 const notGranted = () =>
   userError(
     'CALENDAR_NOT_GRANTED',
-    'Google did not let Tavlo see your calendar. Connect again, and tick the box for it.',
+    'Google did not let Tavlo see your calendar. Connect again, and tick the box that allows it.',
   );
 
 type GoogleTime = { dateTime?: string; date?: string };

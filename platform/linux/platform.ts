@@ -14,7 +14,7 @@ import { createDisplays, type DisplayWatch } from './x11/displays';
 import { createXLink } from './x11/x-link';
 
 const NO_XWAYLAND =
-  'Tavlo needs XWayland for its windows, which your desktop runs without. Install the package xwayland, and log in again.';
+  'Tavlo needs XWayland for its windows, but your desktop runs without it. Install the package xwayland, then log in again.';
 
 type Running = {
   engine: Engine;

@@ -40,7 +40,7 @@ const MEETING_ID = 'mtg_';
 export const libraryId = (id: string) =>
   /^[A-Za-z0-9_-]{1,80}$/.test(id) ? id : `phone_${createHash('sha256').update(id).digest('hex').slice(0, 32)}`;
 
-export const nobodyHere = () => userError('SIGNED_OUT', 'Nobody is signed in who could get this recording.');
+export const nobodyHere = () => userError('SIGNED_OUT', 'Nobody is signed in to receive this recording.');
 
 const sizeOf = (path: string) => statSync(path, { throwIfNoEntry: false })?.size ?? 0;
 const hasSound = (folder: string) =>

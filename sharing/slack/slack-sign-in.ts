@@ -27,7 +27,7 @@ const notFinished = () => userError('SIGN_IN_TIMEOUT', 'Slack sign-in was not fi
 const notHeard = () =>
   userError(
     'PORT_OF_OTHERS',
-    'Another user of this computer has Tavlo open, so that the answer of Slack cannot reach yours. Approve Tavlo in your browser, then copy the address of the page that does not open, and paste it as the redirect URL under Slack in Settings.',
+    "Another user of this computer has Tavlo open, so Slack's answer cannot reach yours. Approve Tavlo in your browser, then copy the address of the page that does not open, and paste it as the redirect URL under Slack in Settings.",
   );
 const cancelled = () => userError(...told.slackSignInCancelled);
 

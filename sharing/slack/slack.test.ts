@@ -123,7 +123,7 @@ test('sends a recording as a message from the user, and remembers who got it', a
   // Nobody knows whether the message has arrived, and simply trying again could send it twice.
   const page = '<h1>Gateway timeout</h1>';
   services.disturb({ path: '/api/files.completeUploadExternal', status: 504, page, times: 1 });
-  await expect(slack.share()).rejects.toThrow('Look there before you send it again.');
+  await expect(slack.share()).rejects.toThrow('Check in Slack before you send it again.');
 
   services.revokeSlackTokens();
   expect(await slack.status()).toMatchObject({ connected: false, ended: true });

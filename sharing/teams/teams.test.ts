@@ -200,7 +200,7 @@ test('tells the user to check the chat before sending again if there was no answ
   const page = '<h1>Gateway timeout</h1>';
   services.disturb({ path: '/v1.0/chats/*', method: 'POST', status: 504, page, times: 1 });
   const before = readdirSync(join(folder, 'services', 'teams-files')).length;
-  await expect(share('small')).rejects.toThrow('Look there before you send it again.');
+  await expect(share('small')).rejects.toThrow('Check in Teams before you send it again.');
   expect(readdirSync(join(folder, 'services', 'teams-files'))).toHaveLength(before + 1);
 });
 

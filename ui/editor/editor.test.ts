@@ -831,7 +831,7 @@ test('skips a damaged part of a video, and says so once', async () => {
     writeFileSync(film, bytes.fill(0, third, 2 * third));
   });
   await page.getByRole('button', { name: 'Play', exact: true }).click();
-  await page.getByText('A damaged part of this film is left out.').waitFor();
+  await page.getByText('A damaged part of this video is left out.').waitFor();
   await page.waitForFunction(() => document.querySelector('video')?.ended);
   await dragTo(page, 0.45);
   await soon(() => page.evaluate(() => document.querySelector('video')?.seeking)).toBe(false);

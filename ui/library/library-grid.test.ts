@@ -144,10 +144,10 @@ test('loads covers that could not be read when the user comes back to the window
 test('reports that a library cannot be read, instead of calling it empty', async () => {
   const { page, push } = await pages.open({}, { query: 'recordings=6' });
   await page.evaluate(() => {
-    standIn.answers.listRecordings = () => Promise.reject(new Error('The library database does not answer.'));
+    standIn.answers.listRecordings = () => Promise.reject(new Error('The library database is not responding.'));
   });
   await push('onAccountStatus', { signedIn: true, userId: 'tom' });
-  await page.getByText('The library database does not answer.').waitFor();
+  await page.getByText('The library database is not responding.').waitFor();
   expect(await page.getByText('No recordings yet').count()).toBe(0);
   await page.evaluate(() => {
     standIn.answers.listRecordings = [];

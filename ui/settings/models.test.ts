@@ -54,7 +54,7 @@ test('asks before it downloads a second model, shows the progress, and lets the 
   expect(await requests('onDeviceCancel')).toHaveLength(1);
 
   await push('onOnDeviceProgress', { ...STATUS, error: 'Could not download on-device AI.' });
-  await card.getByText('the download goes on where it stopped').waitFor();
+  await card.getByText('The download continues where it stopped').waitFor();
   await page.locator('.download-bar').getByRole('button', { name: 'OK' }).click();
   expect(await page.locator('.download-bar').count()).toBe(0);
   await push('onOnDeviceProgress', { ...STATUS, error: 'wifi' });

@@ -82,7 +82,7 @@ test("says beside its switch that a shared catalogue can't be reached", async ()
   await page.getByRole('button', { name: 'Settings' }).click();
   await page.getByRole('tab', { name: 'Miscellaneous' }).click();
   await page.getByRole('button', { name: 'Sync to cloud', pressed: true }).waitFor();
-  await page.getByText('The server does not answer.').waitFor();
+  await page.getByText('The server is not responding.').waitFor();
   expect(errors).toEqual([]);
 });
 

@@ -171,11 +171,11 @@ test("says where a recording is shared without the user's drawings and narration
   });
   await page.locator('[data-id=take-1]').hover();
   await page.locator('[data-id=take-1]').getByRole('button', { name: 'Share' }).click();
-  await page.getByText('It is sent and saved without that until you export it.').waitFor();
+  await page.getByText('Until you export it, it is sent and saved without them.').waitFor();
   await page.setViewportSize({ width: 960, height: 640 });
   await page.screenshot({ path: 'build/photos/share-drawn-on.png' });
   await page.getByRole('button', { name: 'Create online link' }).click();
-  await page.getByText('The page shows the film as it was recorded, without your drawings and narration.').waitFor();
+  await page.getByText('The page shows the video as it was recorded, without your drawings and narration.').waitFor();
 });
 
 test("doesn't suggest an export after narration over a capture for AI, which has none", async () => {
@@ -187,6 +187,6 @@ test("doesn't suggest an export after narration over a capture for AI, which has
   await page.keyboard.press('Escape');
   await page.locator('[data-id=take-0]').hover();
   await page.getByRole('button', { name: 'Share' }).first().click();
-  await page.getByText('What you have said over this recording is not sent with it.').waitFor();
-  expect(await page.getByText('until you export it').count()).toBe(0);
+  await page.getByText('Your narration is not sent with this recording.').waitFor();
+  expect(await page.getByText('Until you export it').count()).toBe(0);
 });

@@ -34,7 +34,7 @@ test('waits for a sign-in in the browser, lets the user cancel it, and opens the
   await expect.poll(() => signIn.isEnabled()).toBe(true);
   expect(await page.getByRole('alert').count()).toBe(0);
   await push('onRecordingLive', true);
-  await page.getByText('Another account opens as soon as it is saved.').waitFor();
+  await page.getByText('The other account opens as soon as it is saved.').waitFor();
   await push('onRecordingLive', false);
 
   await page.evaluate((account) => {
