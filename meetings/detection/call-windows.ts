@@ -43,15 +43,15 @@ const NOT_IN_WORD = String.raw`(?![\p{L}\p{N}_])`;
 const SEPARATOR = '[-–—|:]';
 const CALL = '(?:group )?(?:voice|video) call';
 
-const title = (pattern: string, flags = 'iu') => new RegExp(pattern, flags);
-const whole = (pattern: string) => title(`^(?:${pattern})$`);
-const words = (pattern: string, flags?: string) => title(`${NOT_AFTER_WORD}(?:${pattern})${NOT_IN_WORD}`, flags);
+const regExp = (pattern: string, flags = 'iu') => new RegExp(pattern, flags);
+const whole = (pattern: string) => regExp(`^(?:${pattern})$`);
+const words = (pattern: string, flags?: string) => regExp(`${NOT_AFTER_WORD}(?:${pattern})${NOT_IN_WORD}`, flags);
 
 /**
  * Matches words only if they are a whole part of the title. Mails, pages and documents about calls contain them too,
  * but rarely as a part of their own.
  */
-const part = (pattern: string) => title(`(?:^|${SEPARATOR} ?)(?:${pattern})(?= ?${SEPARATOR}|$)`);
+const part = (pattern: string) => regExp(`(?:^|${SEPARATOR} ?)(?:${pattern})(?= ?${SEPARATOR}|$)`);
 
 /** Symbols with which browsers and call programs mark windows that play sound, record or have unread messages. */
 const INDICATORS =
@@ -65,7 +65,7 @@ const ONLY_BROWSER = whole(BROWSERS);
  * What browsers add to the title of a page: the number of other tabs, the use of camera and microphone, the user's
  * profile and their own name.
  */
-const BROWSER_TAIL = title(
+const BROWSER_TAIL = regExp(
   String.raw`(?: and \d+ more pages?)?(?: [-–] (?:camera|microphone)[a-z ]* recording)?(?: - [^-]+ - microsoft edge| — [^—]+ — mozilla firefox| ?${SEPARATOR} ?(?:${BROWSERS}))(?: \(incognito\)| private browsing)?(?: [-–] .+)?$`,
 );
 
@@ -74,10 +74,10 @@ const MEET_IDLE = whole(`(?:google meet ${SEPARATOR} )?(?:google )?meet`);
 const MEET_NAMED = words(MEET_CODE);
 const MEET_CALLS = [
   MEET_NAMED,
-  title(`(?:^|${SEPARATOR} ?)meet ?${SEPARATOR}`),
-  title(`${SEPARATOR} ?meet$`),
-  title(String.raw`${NOT_AFTER_WORD}meet ?· \S`),
-  title(String.raw`\S · ?meet${NOT_IN_WORD}`),
+  regExp(`(?:^|${SEPARATOR} ?)meet ?${SEPARATOR}`),
+  regExp(`${SEPARATOR} ?meet$`),
+  regExp(String.raw`${NOT_AFTER_WORD}meet ?· \S`),
+  regExp(String.raw`\S · ?meet${NOT_IN_WORD}`),
   part('google meet'),
 ];
 
@@ -97,12 +97,12 @@ const TEAMS_PAGES = [
   'النشاط|(?:ال)?دردشة|الفرق(?: والقنوات)?|التقويم|المكالمات|الملفات|التطبيقات|الإعدادات',
 ].join('|');
 /** The name of the page comes first in the title. */
-const TEAMS_PAGE = title(String.raw`^(?:${TEAMS_PAGES}) ?\|(?:.*\|)? ?microsoft teams${NOT_IN_WORD}`);
+const TEAMS_PAGE = regExp(String.raw`^(?:${TEAMS_PAGES}) ?\|(?:.*\|)? ?microsoft teams${NOT_IN_WORD}`);
 /** For an installed web app, browsers put its name in front of the title. */
-const INSTALLED_TEAMS = title(String.raw`^(?:microsoft )?teams(?: \([^)|]*\))? - (?=.*\| ?microsoft teams$)`);
+const INSTALLED_TEAMS = regExp(String.raw`^(?:microsoft )?teams(?: \([^)|]*\))? - (?=.*\| ?microsoft teams$)`);
 
 /** The Teams program adds a prefix to the title of a call's small window, and shows the user's company and address. */
-const TEAMS_EXTRAS = title(
+const TEAMS_EXTRAS = regExp(
   String.raw`^meeting compact view \| | \| [^|]+ \| [^ |]+@[^ |]+(?= \| microsoft teams$)`,
   'giu',
 );
@@ -117,21 +117,21 @@ const ZOOM_CALLS = whole(
   `(?:zoom[ -]?)?(?:${ZOOM_MEETING})(?: (?:d[eo] )?zoom)?|zoom_linux_float_video_window|as_toolbar`,
 );
 
-const PROGRAMS: { app: CallService; idle: RegExp; calls: RegExp[] }[] = [
+const SERVICES: { app: CallService; idle: RegExp; calls: RegExp[] }[] = [
   {
     app: 'zoom',
     idle: whole(`zoom(?: workplace)?(?: ?${SEPARATOR} ?(?:licensed|free) account)?`),
     calls: [
       part('zoom (?:meeting|webinar)(?: (?:40-minutes|id\\b).*)?'),
-      title(String.raw`\S.+ ${SEPARATOR} ?zoom workplace${NOT_IN_WORD}`),
+      regExp(String.raw`\S.+ ${SEPARATOR} ?zoom workplace${NOT_IN_WORD}`),
     ],
   },
   {
     app: 'teams',
     idle: whole('(?:microsoft )?teams'),
     calls: [
-      title(String.raw`\| ?microsoft teams${NOT_IN_WORD}`),
-      title(`^(?:meeting|call) with (?:(?! ${SEPARATOR} ).)+$`),
+      regExp(String.raw`\| ?microsoft teams${NOT_IN_WORD}`),
+      regExp(`^(?:meeting|call) with (?:(?! ${SEPARATOR} ).)+$`),
       words('microsoft teams (?:meeting|call)'),
     ],
   },
@@ -146,10 +146,10 @@ const WHATSAPP_PAGE =
   /settings|preferences|status|archived|starred|new chat|linked devices|login|qr code|storage|notifications|help|about/i;
 /** The longest name of a person or a group. Longer titles are pages of the program. */
 const LONGEST_CALLER = 80;
-const WHATSAPP_TAIL = title(` ?${SEPARATOR} ?(?:${BROWSERS}|whatsapp(?: web)?|${CALL}) ?$`);
+const WHATSAPP_TAIL = regExp(` ?${SEPARATOR} ?(?:${BROWSERS}|whatsapp(?: web)?|${CALL}) ?$`);
 const WHATSAPP_NAME = words('whatsapp(?: call)?', 'giu');
 const ONLY_CALL = whole(CALL);
-const EDGES = title(`^(?: |${SEPARATOR})+|(?: |${SEPARATOR})+$`, 'gu');
+const EDGES = regExp(`^(?: |${SEPARATOR})+|(?: |${SEPARATOR})+$`, 'gu');
 
 /** A web page can have a title of any length, and the patterns above would take minutes for a long one. */
 const LONGEST_TITLE = 500;
@@ -199,7 +199,7 @@ export const isWebPage = ({ name, program }: ListedWindow, { app }: WindowMatch)
 
 /** Returns the call in this window; null if it shows none. */
 export function matchMeetingWindow(window: ListedWindow): WindowMatch | null {
-  const { url = '', ownerName, program: owner = '' } = window;
+  const { url = '', ownerName, program = '' } = window;
   const name = stripIndicators(window.name).replace(UNREAD, '').replace(INSTALLED_TEAMS, '').replace(TEAMS_EXTRAS, '');
   const page = withoutBrowser(name);
   const address = url.trim();
@@ -210,9 +210,9 @@ export function matchMeetingWindow(window: ListedWindow): WindowMatch | null {
   }
   // Other pages of Google Meet can't be calls of other services either.
   if (!name || isMeetHost(address) || isMeetHost(name)) return null;
-  if (ZOOM_PROGRAM.test(owner) && ZOOM_CALLS.test(name)) return { app: 'zoom', title: 'Zoom Meeting', joinUrl: '' };
-  const program = PROGRAMS.find(({ idle, calls }) => !idle.test(page) && calls.some((call) => call.test(name)));
-  if (program) return { app: program.app, title: name, joinUrl: address };
+  if (ZOOM_PROGRAM.test(program) && ZOOM_CALLS.test(name)) return { app: 'zoom', title: 'Zoom Meeting', joinUrl: '' };
+  const service = SERVICES.find(({ idle, calls }) => !idle.test(page) && calls.some((call) => call.test(name)));
+  if (service) return { app: service.app, title: name, joinUrl: address };
   return isWhatsAppCallWindow(name, ownerName)
     ? { app: 'whatsapp', title: whatsAppTitle(name), joinUrl: address }
     : null;
