@@ -49,7 +49,8 @@ export function createAnsweredCalls(now: () => number) {
       calls.push({ record, presence: PRESENT, lostAfterMs: lostAfterMs(signal, now()), end });
     },
 
-    look(signals: MeetingSignal[]) {
+    /** Drops the calls that have ended. */
+    noticeEnded(signals: MeetingSignal[]) {
       calls = calls.filter((call) => {
         const { record } = call;
         // A calendar event lasts until its planned end, whether or not the user is still in its call. So only windows
@@ -57,7 +58,7 @@ export function createAnsweredCalls(now: () => number) {
         const counting = record.windowKey ? signals.filter(({ windowKey }) => windowKey) : signals;
         const there = counting.find((signal) => isStillThere(signal, record));
         // If the call lasts longer than its event, only its window identifies it.
-        if (there?.ownCall && !record.windowKey) record.windowKey = there.windowKey ?? '';
+        if (there?.certainCall && !record.windowKey) record.windowKey = there.windowKey ?? '';
         const present = there !== undefined;
         const { lost, ...presence } = trackPresence(call.presence, present, now(), call.lostAfterMs);
         call.presence = presence;

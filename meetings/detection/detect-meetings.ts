@@ -5,6 +5,7 @@ import type { FoundSignals } from './find-signals';
 import { isIdentified, type MeetingSignal, sameMeeting, signalOfRecorder, suppressionFrom } from './meeting-signals';
 import type { PromptAnswers } from './prompt-panel';
 import {
+  latestStart,
   lostAfterMs,
   PRESENT,
   promptStillPresent,
@@ -46,12 +47,15 @@ type Outside = {
   now: () => number;
 };
 
-type Prompt = {
+/** A question whether to record a meeting. */
+type Question = {
   signal: MeetingSignal;
-  mine: SuppressedMeetings;
+  /** The meetings that the asked account has put aside. Another account may be in use when the answer comes. */
+  suppressed: SuppressedMeetings;
   /** The meeting whose recording would end for this one. */
   running: RecorderOptions | null;
-  isOpen: boolean;
+  isAnswered: boolean;
+  /** Closes the notification and the panel. If there is no answer yet, this counts as "Not now". */
   close(): void;
 };
 
@@ -61,11 +65,11 @@ type Prompt = {
  */
 export function createMeetingDetection(outside: Outside) {
   const { settings, recorderIsUp, isUnlocked, findSignals, suppressedMeetings, now } = outside;
-  let prompt: Prompt | null = null;
+  let openQuestion: Question | null = null;
   let starting = false;
   /** What the open recorder records. When the recorder closes, the user isn't asked about that meeting for a while. */
   let recorded:
-    | (ReturnType<typeof trackRecordedMeetings> & { mine: SuppressedMeetings; running: RecorderOptions | null })
+    | (ReturnType<typeof trackRecordedMeetings> & { suppressed: SuppressedMeetings; running: RecorderOptions | null })
     | null = null;
   const answeredCalls = createAnsweredCalls(now);
 
@@ -80,11 +84,12 @@ export function createMeetingDetection(outside: Outside) {
     return captured?.meeting ? captured : null;
   }
 
+  /** Finds out what is being recorded. Returns everything that was found, or undefined if there was no need to look. */
   async function learnRecorded(running: RecorderOptions): Promise<FoundSignals | undefined> {
     const at = now();
     recorded ??= {
       ...trackRecordedMeetings(at, undefined, signalOfRecorder(running).key),
-      mine: suppressedMeetings(),
+      suppressed: suppressedMeetings(),
       running,
     };
     const { mayStillShow, learn, follow } = recorded;
@@ -97,18 +102,21 @@ export function createMeetingDetection(outside: Outside) {
 
   function putRecordedAside() {
     if (!recorded) return;
-    const { mine, until } = recorded;
+    const { suppressed, meetingsUntil } = recorded;
     recorded = null;
-    const { meetings, startsBy } = until(now());
+    const { meetings, startsBy } = meetingsUntil(now());
     // If the user has said "Not now" to a call and then recorded it, that answer doesn't cover the next call.
-    for (const record of mine.all()) {
+    for (const record of suppressed.all()) {
       const isSnoozed = record.until !== null && !isIdentified(record);
       if (isSnoozed && meetings.some((signal) => sameMeeting(signal, record))) record.until = now();
     }
     for (const signal of meetings) {
       answeredCalls.wasRecorded(
         signal,
-        mine.add(signal, restUntil(signal, now()), signal.start ? undefined : startsBy),
+        suppressed.add(signal, {
+          until: restUntil(signal, now()),
+          startsBy: signal.start ? latestStart(signal, now()) : startsBy,
+        }),
       );
     }
   }
@@ -116,11 +124,11 @@ export function createMeetingDetection(outside: Outside) {
   /**
    * Returns the meeting to ask about next. A call that the user is in comes before an event that may not have begun.
    */
-  function nextToAsk(signals: MeetingSignal[], mine: SuppressedMeetings): MeetingSignal | undefined {
-    const suppressions = mine.all();
+  function nextToAsk(signals: MeetingSignal[], suppressed: SuppressedMeetings): MeetingSignal | undefined {
+    const suppressions = suppressed.all();
     const running = runningMeeting();
     const open = signals
-      .flatMap((signal) => (signal.call ? [signal, signal.call] : [signal]))
+      .flatMap((signal) => (signal.possibleCall ? [signal, signal.possibleCall] : [signal]))
       .filter((signal) => shouldPrompt(signal, suppressions, now()))
       .filter((signal) => !running || recorded?.isLater(signal) || recorded?.isOther(signal, running));
     return open.find(({ windowKey }) => windowKey) ?? open[0];
@@ -131,54 +139,56 @@ export function createMeetingDetection(outside: Outside) {
     // The next recording can begin between two checks.
     if (running ? running !== recorded?.running : !recorderIsUp()) putRecordedAside();
     const found = running ? await learnRecorded(running) : undefined;
-    if (prompt || !mayAsk()) return;
+    if (openQuestion || !mayAsk()) return;
     if (!isUnlocked()) await outside.refreshUnlock();
     if (!isUnlocked()) return;
-    const mine = suppressedMeetings();
+    const suppressed = suppressedMeetings();
     const { signals, windowsKnown } = found ?? (await findSignals());
-    if (windowsKnown) answeredCalls.look(signals);
+    if (windowsKnown) answeredCalls.noticeEnded(signals);
     // Looking can take seconds. Meanwhile, a recorder may have opened, or the account may have changed.
-    if (prompt || !mayAsk() || !isUnlocked() || suppressedMeetings() !== mine) return;
-    const next = nextToAsk(signals, mine);
-    if (next) askAbout(next, mine);
+    if (openQuestion || !mayAsk() || !isUnlocked() || suppressedMeetings() !== suppressed) return;
+    const next = nextToAsk(signals, suppressed);
+    if (next) askAbout(next, suppressed);
   }
 
-  /** Closes a question, and returns whether it was still open. */
-  function end(question: Prompt): boolean {
-    const stood = question.isOpen;
-    question.isOpen = false;
-    if (prompt === question) prompt = null;
-    return stood;
+  /** Marks a question as answered. Returns false if it already was, because only the first answer counts. */
+  function takeAnswer(question: Question): boolean {
+    if (question.isAnswered) return false;
+    question.isAnswered = true;
+    if (openQuestion === question) openQuestion = null;
+    return true;
   }
 
-  function askAbout(asked: MeetingSignal, mine: SuppressedMeetings) {
+  function askAbout(asked: MeetingSignal, suppressed: SuppressedMeetings) {
     const running = runningMeeting();
-    const question: Prompt = { signal: asked, mine, running, isOpen: true, close: () => {} };
+    const question: Question = { signal: asked, suppressed, running, isAnswered: false, close: () => {} };
     const answers: PromptAnswers = {
       start() {
-        if (end(question)) void record(question);
+        if (takeAnswer(question)) void record(question);
       },
       dismiss() {
         const { signal } = question;
-        if (!end(question)) return;
+        if (!takeAnswer(question)) return;
         // If the user lets the current recording go on, this is valid for the whole event.
-        if (running) mine.snooze(signal, restUntil(signal, now()));
-        else answeredCalls.wasDeclined(signal, mine.snooze(signal, snoozeUntil(signal, now())));
+        if (running) suppressed.snooze(signal, restUntil(signal, now()));
+        else answeredCalls.wasDeclined(signal, suppressed.snooze(signal, snoozeUntil(signal, now())));
       },
       disable() {
         const { signal } = question;
+        if (!takeAnswer(question)) return;
         // A declined event isn't offered again, even if it is moved to another time.
-        if (end(question)) answeredCalls.wasDeclined(signal, mine.add(signal, null, signal.start ? null : undefined));
+        const startsBy = signal.start ? null : latestStart(signal, now());
+        answeredCalls.wasDeclined(signal, suppressed.add(signal, { until: null, startsBy }));
       },
     };
     const shown = outside.ask(asked, answers, running);
-    if (!shown || !question.isOpen) return;
+    if (!shown || question.isAnswered) return;
     question.close = shown.close;
-    prompt = question;
+    openQuestion = question;
     watch(question);
   }
 
-  async function record({ signal, mine, running }: Prompt) {
+  async function record({ signal, suppressed, running }: Question) {
     starting = true;
     try {
       // Only ends the recording that the question was about, and not one that has begun since.
@@ -187,7 +197,7 @@ export function createMeetingDetection(outside: Outside) {
         putRecordedAside();
       }
       if (await outside.record(signal)) {
-        recorded = { ...trackRecordedMeetings(now(), signal), mine, running: runningMeeting() };
+        recorded = { ...trackRecordedMeetings(now(), signal), suppressed, running: runningMeeting() };
       }
     } finally {
       starting = false;
@@ -195,30 +205,30 @@ export function createMeetingDetection(outside: Outside) {
   }
 
   /** Removes a question when its meeting has ended, or when the user starts to record without answering it. */
-  function watch(watched: Prompt) {
+  function watch(question: Question) {
     let presence = PRESENT;
     let looking = false;
     const watching = setInterval(async () => {
-      if (prompt !== watched) return clearInterval(watching);
+      if (openQuestion !== question) return clearInterval(watching);
       // The user has started to record, or the recording that would have ended for this meeting is over. An event
       // doesn't count as declined then, because it may be what the user records.
-      if (watched.running ? runningMeeting() !== watched.running : recorderIsUp()) {
-        return takeAway(watched, !watched.signal.start);
+      if (question.running ? runningMeeting() !== question.running : recorderIsUp()) {
+        return question.signal.start ? withdraw(question) : decline(question);
       }
       if (looking) return;
       looking = true;
       try {
         const { signals, windowsKnown } = await findSignals();
-        if (prompt !== watched) return;
-        if (windowsKnown) answeredCalls.look(signals);
-        learnEvent(watched, signals);
-        const present = promptStillPresent(watched.signal, signals);
+        if (openQuestion !== question) return;
+        if (windowsKnown) answeredCalls.noticeEnded(signals);
+        learnEvent(question, signals);
+        const present = promptStillPresent(question.signal, signals);
         if (!present && !windowsKnown) return;
-        const { lost, ...next } = trackPresence(presence, present, now(), lostAfterMs(watched.signal, now()));
+        const { lost, ...next } = trackPresence(presence, present, now(), lostAfterMs(question.signal, now()));
         presence = next;
-        if (lost) return takeAway(watched);
-        const hasNoCall = present ? watched.signal.source === 'calendar' : presence.misses > 1;
-        if (hasNoCall) giveWay(watched, signals);
+        if (lost) return remove(question);
+        const hasNoCall = present ? question.signal.source === 'calendar' : presence.misses > 1;
+        if (hasNoCall) giveWay(question, signals);
       } catch (error) {
         console.error('tavlo: meeting detection', error);
       } finally {
@@ -231,25 +241,27 @@ export function createMeetingDetection(outside: Outside) {
    * If the user joins a call early, the question comes before the event is due. Once it is, the question becomes one
    * about the event, if both have the same name or the call has none.
    */
-  function learnEvent(asked: Prompt, signals: MeetingSignal[]) {
-    const { source, windowKey, title } = asked.signal;
+  function learnEvent(question: Question, signals: MeetingSignal[]) {
+    const { source, windowKey, title } = question.signal;
     if (source !== 'window') return;
-    const event = signals.find((signal) => signal.source === 'both' && signal.windowKey === windowKey && !signal.call);
+    const event = signals.find(
+      (signal) => signal.source === 'both' && signal.windowKey === windowKey && !signal.possibleCall,
+    );
     const name = cleanMeetingName(title);
-    if (event && (!name || name === cleanMeetingName(event.title))) asked.signal = event;
+    if (event && (!name || name === cleanMeetingName(event.title))) question.signal = event;
   }
 
   /**
    * Replaces a question about an event without a call when there is a call to ask about. The event's question comes
    * back afterwards.
    */
-  function giveWay(asked: Prompt, signals: MeetingSignal[]) {
-    const { signal, mine } = asked;
+  function giveWay(question: Question, signals: MeetingSignal[]) {
+    const { signal, suppressed } = question;
     const record = suppressionFrom(signal, null);
-    const call = nextToAsk(signals, mine);
+    const call = nextToAsk(signals, suppressed);
     if (!call?.windowKey || !mayAsk() || signals.some((each) => each.windowKey && sameMeeting(each, record))) return;
-    takeAway(asked);
-    askAbout(call, mine);
+    remove(question);
+    askAbout(call, suppressed);
   }
 
   /**
@@ -257,8 +269,18 @@ export function createMeetingDetection(outside: Outside) {
    * doesn't count as an answer: the event is over, was moved, or makes way for a call. The same is true if another
    * meeting was being recorded.
    */
-  function takeAway(question: Prompt, isDeclined = question.signal.source !== 'calendar' && !question.running) {
-    if (!isDeclined) end(question);
+  function remove(question: Question) {
+    const isAboutCall = question.signal.source !== 'calendar' && !question.running;
+    if (isAboutCall) decline(question);
+    else withdraw(question);
+  }
+
+  /** Removes a question for the user, as if they had pressed "Not now". */
+  const decline = (question: Question) => question.close();
+
+  /** Removes a question without an answer, so that Tavlo may ask again. */
+  function withdraw(question: Question) {
+    takeAnswer(question);
     question.close();
   }
 
@@ -271,7 +293,7 @@ export function createMeetingDetection(outside: Outside) {
 
     /** Removes the question when Tavlo is locked or quits. This counts as "Not now". */
     closeMeetingPrompt() {
-      prompt?.close();
+      if (openQuestion) decline(openQuestion);
       // The meeting of a recording that is cut off here still goes on, so the next start asks about the rest of it.
       if (!recorderIsUp()) putRecordedAside();
     },

@@ -11,7 +11,7 @@ import { cleanMeetingName } from './prompt-texts';
 
 export type MeetingSignal = {
   key: string;
-  /** The key of the call's window. Missing only for calendar events without a window. */
+  /** The key of the call's window. Missing if none was found, or if this describes what a recorder was opened for. */
   windowKey?: string;
   source: 'calendar' | 'window' | 'both';
   title: string;
@@ -38,9 +38,9 @@ export type MeetingSignal = {
   /** The screen that shows the call. */
   displayId?: string;
   /** The call on its own, if only its time suggests that it belongs to the event. */
-  call?: MeetingSignal;
+  possibleCall?: MeetingSignal;
   /** The call on its own, if its link or its name shows that it belongs to the event. */
-  ownCall?: MeetingSignal;
+  certainCall?: MeetingSignal;
 };
 
 /** A meeting that the user must not be asked about, described by what was known about it then. */
@@ -224,7 +224,7 @@ const BONDS: Bond[] = [
  * others can have several addresses.
  */
 function isLinkedAlike(event: MeetingSignal, call: MeetingSignal): boolean | undefined {
-  const [one, other] = [suppressionFrom(event, null), suppressionFrom(call, null)];
+  const [one, other] = [linkOf(event), linkOf(call)];
   if (one.meetCode && other.meetCode) return one.meetCode === other.meetCode;
   return (one.joinUrl && one.joinUrl === other.joinUrl) || undefined;
 }
@@ -259,8 +259,8 @@ export function buildSignals(events: CalendarEvent[], windows: ListedWindow[], n
         windowKey: call.key,
         inBrowser: call.inBrowser,
         displayId: call.displayId,
-        ...(isLoose && { call }),
-        ...(isSure && { ownCall: call }),
+        ...(isLoose && { possibleCall: call }),
+        ...(isSure && { certainCall: call }),
       });
     }
   }
@@ -271,7 +271,7 @@ export function buildSignals(events: CalendarEvent[], windows: ListedWindow[], n
 
 /** Returns the meeting that the user is in when they record without choosing one. Undefined if there are several. */
 export function meetingUnderWay(signals: MeetingSignal[]): MeetingSignal | undefined {
-  const calls = signals.filter(({ windowKey }) => windowKey).map((signal) => signal.call ?? signal);
+  const calls = signals.filter(({ windowKey }) => windowKey).map((signal) => signal.possibleCall ?? signal);
   const [meeting, ...others] = calls.length > 0 ? calls : signals.filter(({ needsCall }) => !needsCall);
   return others.length > 0 ? undefined : meeting;
 }
@@ -282,19 +282,23 @@ function canonicalJoinUrl(value: string): string {
   return (address ? `${address.host}${address.pathname}`.replace(/\/+$/, '') : value.trim()).toLowerCase();
 }
 
+/** Returns the link of a meeting. For Google Meet, this includes the code, which may only be in a title. */
+const linkOf = ({ joinUrl, title, windowKey }: MeetingSignal) => ({
+  meetCode: (MEET_NAMED.exec([joinUrl, title, windowKey].join(' '))?.[0] ?? '').toLowerCase(),
+  joinUrl: canonicalJoinUrl(joinUrl),
+});
+
 export function suppressionFrom(
   signal: MeetingSignal,
   until: number | null,
   startsBy: number | null = signal.start ? parseTimeMs(signal.start) : null,
 ): Suppression {
-  const { key, source, title, joinUrl, joinKind, app, calendarProvider, calendarEventId } = signal;
-  const texts = [joinUrl, title, signal.windowKey].join(' ');
+  const { key, source, joinKind, app, calendarProvider, calendarEventId } = signal;
   return {
     until,
     app: app || joinKind,
     calendarKey: calendarKeyOf(calendarProvider, calendarEventId),
-    meetCode: (MEET_NAMED.exec(texts)?.[0] ?? '').toLowerCase(),
-    joinUrl: canonicalJoinUrl(joinUrl),
+    ...linkOf(signal),
     windowKey: signal.windowKey || (source === 'window' ? key : ''),
     key,
     startsBy,

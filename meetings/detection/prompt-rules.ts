@@ -9,6 +9,8 @@ const LOST_AFTER_MS = 6_000;
 export const CALL_OVER_AFTER_MS = 5 * 60_000;
 /** How long before its start people may join a meeting. */
 export const EARLY_MS = 15 * 60_000;
+/** How far from its planned end a meeting may end. */
+const END_TOLERANCE_MS = 15 * 60_000;
 
 /**
  * Returns how long a call may be missing before it counts as over. After the planned end of its event, the wait is
@@ -31,7 +33,7 @@ export function shouldPrompt(signal: MeetingSignal, suppressions: readonly Suppr
 export function snoozeUntil({ physical, end }: MeetingSignal, now: number): number | null {
   if (physical) return null;
   const [until, endsAt] = [now + SNOOZE_MS, parseTimeMs(end)];
-  return Math.abs(endsAt - until) <= EARLY_MS ? endsAt + EARLY_MS : until;
+  return Math.abs(endsAt - until) <= END_TOLERANCE_MS ? endsAt + END_TOLERANCE_MS : until;
 }
 
 /**
@@ -60,10 +62,10 @@ export function trackPresence(
   before: Presence,
   present: boolean,
   now: number,
-  lostAfterMs = LOST_AFTER_MS,
+  limitMs = LOST_AFTER_MS,
 ): Presence & { lost: boolean } {
   if (present) return { ...PRESENT, lost: false };
   const misses = before.misses + 1;
   const missingSince = before.misses > 0 ? before.missingSince : now;
-  return { misses, missingSince, lost: misses >= 2 && now - missingSince >= lostAfterMs };
+  return { misses, missingSince, lost: misses >= 2 && now - missingSince >= limitMs };
 }

@@ -43,7 +43,9 @@ export function trackRecordedMeetings(from: number, chosen?: MeetingSignal, itsE
   const isFirst = (signal: MeetingSignal) =>
     signal.windowKey !== undefined &&
     !(isOver && !signal.inBrowser) &&
-    firstCalls.some((call) => call.windowKey === signal.windowKey || hasSameLinkOrName(call, signal.ownCall ?? signal));
+    firstCalls.some(
+      (call) => call.windowKey === signal.windowKey || hasSameLinkOrName(call, signal.certainCall ?? signal),
+    );
 
   /** Whether a program has closed its window and opened it again for another event. This can take only a moment. */
   const isNext = ({ key, start, inBrowser }: MeetingSignal) =>
@@ -62,10 +64,13 @@ export function trackRecordedMeetings(from: number, chosen?: MeetingSignal, itsE
         isOver = now - Math.max(from + EARLY_MS, ...ends) > CALL_OVER_AFTER_MS;
         return;
       }
-      const present = signals.some((signal) => isFirst(signal) && !isNext(signal));
+      const windows = signals.filter(isFirst);
+      const present = windows.some((signal) => !isNext(signal));
+      // The window is still there, but shows another event.
+      const isReplaced = windows.length > 0 && !present;
       const { lost, ...next } = trackPresence(presence, present, now, CALL_OVER_AFTER_MS);
       presence = next;
-      isOver = !present && (isOver || lost || signals.some(isFirst));
+      isOver = !present && (isOver || lost || isReplaced);
     },
 
     /** Whether this call was opened after the recorded meeting had ended, because the user has forgotten to stop. */
@@ -77,23 +82,23 @@ export function trackRecordedMeetings(from: number, chosen?: MeetingSignal, itsE
      * Whether this certainly isn't the call of the recorded event. The user may have joined that one long before its
      * event, have the event in two calendars, or use the same link for the next one.
      */
-    isOther({ ownCall, ...event }: MeetingSignal, running: RecorderOptions): boolean {
+    isOther({ certainCall, ...event }: MeetingSignal, running: RecorderOptions): boolean {
       const found = firstCalls.length > 0 ? firstCalls : [...begun.values()].map(({ signal }) => signal);
       // If the user has recorded an event from the agenda, the recording is for that one, whatever else was open.
       const recorded = [signalOfRecorder(running), ...(running.calendarEventId && !chosen ? [] : found)];
       const isRecorded = (one: MeetingSignal) =>
         one.key === event.key ||
         one.windowKey === event.windowKey ||
-        (ownCall && hasSameLinkOrName(one, ownCall)) ||
+        (certainCall && hasSameLinkOrName(one, certainCall)) ||
         (one.calendarProvider !== event.calendarProvider && hasSameLinkOrName(one, event));
-      return ownCall !== undefined && !recorded.some(isRecorded);
+      return certainCall !== undefined && !recorded.some(isRecorded);
     },
 
     /**
      * Returns the meetings that were recorded. A recorded call also covers the events that were planned to begin by
      * `startsBy`.
      */
-    until(now: number): { meetings: MeetingSignal[]; startsBy: number } {
+    meetingsUntil(now: number): { meetings: MeetingSignal[]; startsBy: number } {
       const startsBy = Math.max(from, Math.min(from + EARLY_MS, now - TOO_LITTLE_MS));
       const isRecorded = ({ signal, at }: Begun) => at <= (signal.key === itsEvent ? now : startsBy);
       const meetings = [...begun.values()].filter(isRecorded).map(({ signal }) => signal);

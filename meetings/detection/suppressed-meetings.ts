@@ -33,11 +33,8 @@ function suppressedMeetingsIn(home: string, now: () => number) {
       known.push(record);
       return record;
     },
-    add(
-      signal: MeetingSignal,
-      until: number | null,
-      startsBy: number | null = latestStart(signal, now()),
-    ): Suppression {
+    /** `until: null` means forever, and `startsBy: null` that the event can be moved to any time. */
+    add(signal: MeetingSignal, { until, startsBy }: { until: number | null; startsBy: number | null }): Suppression {
       const record = suppressionFrom(signal, until, startsBy);
       known.push(record);
       if (!isIdentified(record)) return record;
