@@ -17,10 +17,10 @@ const PCM_CAP_MS = 120_000;
 const FINALIZE_TIMEOUT_CAP_MS = 3_600_000;
 
 /**
- * After a request, the server rests up to three times as long as the request took. While somebody speaks, requests
- * start at least `SHORTEST_STEP_MS` apart.
+ * While somebody speaks, the next request starts after this many times as long as the last one took, so that the server
+ * rests up to three quarters of the time. Requests start at least `SHORTEST_STEP_MS` apart.
  */
-const LOOK_SHARE = 4;
+const STEP_PER_REQUEST = 4;
 const SHORTEST_STEP_MS = 300;
 /**
  * After this time without an answer, the server probably hangs. The user is told why there are no captions, and Stop no
@@ -90,26 +90,34 @@ export function createWindowStream({ hear, budget, onEvent }: Outside): CaptionE
     if (endMs - fromMs < MIN_WINDOW_MS) return Number.POSITIVE_INFINITY;
     const isAtEase = budget.pressure === 'ok' && failures < 2;
     if (!isAtEase) return restOf(timing.stepMs);
-    return restOf(Math.min(timing.stepMs, Math.max(SHORTEST_STEP_MS, LOOK_SHARE * lookMs)));
+    return restOf(Math.min(timing.stepMs, Math.max(SHORTEST_STEP_MS, STEP_PER_REQUEST * lookMs)));
   }
 
-  /** Returns all audio whose words aren't settled yet, as far as it fits into a window. */
-  function nextWindow() {
+  /**
+   * Moves the start of the next window forward if the audio since then no longer fits into one. This settles the words
+   * that were heard, or skips audio if the server can't keep up.
+   */
+  function fitWindow() {
     const endMs = audio.endMs();
     fromMs = Math.max(fromMs, audio.startMs());
-    const wholeFits = () => endMs - fromMs <= timing.windowMs;
+    const isTooLong = () => endMs - fromMs > timing.windowMs;
     // Also moves on from a full window in which no words were heard.
-    if (!wholeFits() && (core.openPhrase() || heardUntilMs >= fromMs + timing.windowMs)) {
+    if (isTooLong() && (core.openPhrase() || heardUntilMs >= fromMs + timing.windowMs)) {
       core.commitOpenPhrase({ isLastHearing: true });
       beginAfter(heardUntilMs);
     }
     // Skips nothing until the first request has ended, however long the server takes to start.
     const mayLeaveOut = boundedLag().enabled && !isFinishing && lookMs > 0;
-    if (!wholeFits() && mayLeaveOut) {
+    if (isTooLong() && mayLeaveOut) {
       skipAheadCount += 1;
       beginAnew(endMs - timing.windowMs, { repeating: repeats && heardUntilMs > endMs - timing.windowMs });
     }
-    const untilMs = wholeFits() ? endMs : fromMs + timing.windowMs;
+  }
+
+  /** Returns all audio whose words aren't settled yet, as far as it fits into a window. */
+  function currentWindow() {
+    const endMs = audio.endMs();
+    const untilMs = Math.min(endMs, fromMs + timing.windowMs);
     const isLast = isFinishing && untilMs === endMs;
     const isMidSpeech = !isLast && audio.speechEndMs() >= untilMs;
     return { ...audio.between(fromMs, untilMs), endMs: untilMs, isMidSpeech };
@@ -138,7 +146,8 @@ export function createWindowStream({ hear, budget, onEvent }: Outside): CaptionE
   }
 
   async function look(): Promise<void> {
-    const window = nextWindow();
+    fitWindow();
+    const window = currentWindow();
     lookedAt = performance.now();
     asking = new AbortController();
     const tellingLate = setTimeout(tellProblem, LATE_AFTER_MS, CAPTIONS_LAG);
@@ -185,7 +194,7 @@ export function createWindowStream({ hear, budget, onEvent }: Outside): CaptionE
 
   // --- What was heard -----------------------------------------------------------------------------------------------------
 
-  function takeIn(heard: WindowText, window: ReturnType<typeof nextWindow>) {
+  function takeIn(heard: WindowText, window: ReturnType<typeof currentWindow>) {
     if (!heard.text || isLoneYou(heard.text)) return;
     const beyondSettled = repeats ? newWordsInWindow(core.textNear(heard.text), heard.text) : null;
     const words = beyondSettled ?? heard.text;
@@ -203,7 +212,11 @@ export function createWindowStream({ hear, budget, onEvent }: Outside): CaptionE
   }
 
   /** Takes the words from index `from` on as one phrase, and settles its finished sentences. */
-  function takePhrase(heard: WindowText, from: number, { startMs, endMs, isMidSpeech }: ReturnType<typeof nextWindow>) {
+  function takePhrase(
+    heard: WindowText,
+    from: number,
+    { startMs, endMs, isMidSpeech }: ReturnType<typeof currentWindow>,
+  ) {
     const words = heard.text.slice(from);
     const isCut = isMidSpeech && heard.part(from).endMs >= endMs - FADE_MS;
     const phrase = isCut ? withoutCutWord(words, heardBefore) : words;
