@@ -1,7 +1,7 @@
 import { coalesceCalls } from '../core/serial-queue';
 import type { FinishMeeting } from './finish-meeting';
 import { markInterrupted } from './meeting-finish-pending';
-import { read as readState } from './meeting-processing-state';
+import { readState } from './meeting-processing-state';
 import type { MeetingRecords } from './meeting-records';
 
 type Outside = {

@@ -4,7 +4,7 @@ import { preserveUnreadable, readJsonRecord, writeStateFileSync } from '../core/
 import { stringOrEmpty } from '../core/unchecked-values';
 import type { SpeechRange } from '../speech/speech-ranges';
 import type { FinishMeetingRequest } from './finish-request';
-import { markFailed, read } from './meeting-processing-state';
+import { markFailed, readState } from './meeting-processing-state';
 
 const INTERRUPTED = 'Processing was interrupted when the app closed. The recording is saved; retry transcription.';
 
@@ -34,7 +34,10 @@ export type PendingMeetingJob = {
   local_name?: string;
   /** The parts of the notes that are already written, in case the work is interrupted. */
   notes_so_far?: Record<string, string>;
-  /** How often the meeting was worked on since the user last asked for it. */
+  /**
+   * How many attempts have ended the program since the user last asked for the meeting. One that is running counts
+   * until it is over.
+   */
   attempts?: number;
   /** The account to which the meeting belongs. Missing in files of earlier versions. */
   account_id?: string;
@@ -49,7 +52,7 @@ const MOST_ATTEMPTS = 2;
  */
 function isUnderWay({ folder_path: folder }: PendingMeetingJob): boolean {
   if (!folder) return false;
-  return read(folder)?.status === 'processing' || !existsSync(dirname(folder));
+  return readState(folder)?.status === 'processing' || !existsSync(dirname(folder));
 }
 
 type Outside = {

@@ -29,7 +29,7 @@ export function readProcessingState(meta: Readonly<MeetingRecord> | null): Proce
   };
 }
 
-export const read = (folder: string) => readProcessingState(readMeetingMeta(folder));
+export const readState = (folder: string) => readProcessingState(readMeetingMeta(folder));
 
 /** Whether the texts of a meeting still have to be written, now or at another attempt. */
 export const lacksTexts = (state: ProcessingState | null) => state !== null && state.status !== STATUS.ready;
@@ -50,7 +50,7 @@ export const markProcessing = (folder: string) => write(folder, { status: 'proce
 /** Fails if the folder doesn't say "ready" afterwards, because what the user doesn't keep is deleted next. */
 export function markReady(folder: string) {
   write(folder, { status: 'ready', error: '', recovery: [] });
-  if (read(folder)?.status !== STATUS.ready) {
+  if (readState(folder)?.status !== STATUS.ready) {
     throw userError('MEETING_NOT_STORED', 'Could not save the meeting. Try again in a moment.');
   }
 }

@@ -19,7 +19,7 @@ import type { Meeting } from '../library/meeting-row';
 import type { MeetingView } from '../library/meeting-view';
 import type { FinishMeetingRequest } from './finish-request';
 import type { PendingFinishes } from './meeting-finish-pending';
-import { read as readState } from './meeting-processing-state';
+import { readState } from './meeting-processing-state';
 import type { MeetingRecords } from './meeting-records';
 import { openMeeting } from './meeting-session';
 import { listMeetingStagingDirs, type StagedMeeting } from './meeting-staging';

@@ -21,7 +21,7 @@ import type { HeardMeeting } from './final-transcript';
 import { discardChosenParts } from './keep-choices';
 import type { PendingFinishes } from './meeting-finish-pending';
 import type { MeetingJob } from './meeting-job';
-import { markReady, read } from './meeting-processing-state';
+import { markReady, readState } from './meeting-processing-state';
 import type { MeetingRecords } from './meeting-records';
 import { titleMetaOf } from './meeting-title';
 import { readDecisions } from './participants';
@@ -122,7 +122,7 @@ export function createWriteUpMeeting({ records, settings, aiCall, tags, ...parts
         return discardChosenParts(now, hasAi);
       });
     } catch (error) {
-      if (read(folder)?.status !== 'ready') throw error;
+      if (readState(folder)?.status !== 'ready') throw error;
       console.warn('tavlo: what is not kept of a meeting has not all gone yet', error);
     }
   }
