@@ -45,7 +45,10 @@ export type LiveLaneParts = {
   warmUp: () => Promise<boolean>;
   /** Shows lines in the main window. */
   show: (lines: readonly string[]) => void;
-  /** Tells the recorder's windows and the main window why captions are missing; an empty notice, that they are back. */
+  /**
+   * Tells all windows why captions are missing; an empty notice, that they are back. The bar of a meeting only shows
+   * notices from `live-transcribe`.
+   */
   tellDegraded: (notice: string, source: 'live-capture' | 'live-transcribe') => void;
 };
 
@@ -323,7 +326,8 @@ export function createLiveLane(capture: LiveCapture, workDir: string, parts: Liv
 
     /**
      * Takes a stretch of speech that the caller has cut out of the stream. Partial ones aren't transcribed, because
-     * each is sent again, longer.
+     * each is sent again, longer. Tavlo's own recorders don't use this: they only send the audio of meetings, and call
+     * `hear`.
      */
     hearWindow(pcm: Uint8Array, offsetMs: number, isPartial: boolean) {
       if (isOver) return;
@@ -333,7 +337,7 @@ export function createLiveLane(capture: LiveCapture, workDir: string, parts: Liv
       else trace.event('enqueue_skip_silent', { offsetMs, bytes: pcm.length });
     },
 
-    /** Resolves to whether there will be captions. If not, tells the recorder why again, as it may have missed it. */
+    /** Resolves to whether there will be captions. If not, tells the windows why again, as they may have missed it. */
     async isReady(): Promise<boolean> {
       if (!isStream) return Boolean(await isWarm) && runtime.running();
       if (!captions && notice) parts.tellDegraded(notice, 'live-capture');
@@ -341,10 +345,10 @@ export function createLiveLane(capture: LiveCapture, workDir: string, parts: Liv
     },
 
     finish,
-    /** Called when the capture has stopped. Audio that arrives later is not part of it. */
+    /** Called when the capture has stopped. `hearWindow` ignores what arrives later. */
     async end() {
       isOver = true;
-      await finish(0);
+      await finish(Number.POSITIVE_INFINITY);
       publisher.pin();
     },
 

@@ -11,6 +11,6 @@ export type MeetingJob = Pick<Hold<Meeting>, 'context' | 'signal' | 'check'> & {
   folder: string;
   session: MeetingSession;
   request: FinishMeetingRequest;
-  /** Call this when the work on the meeting really begins. Until then, it has only waited. */
+  /** Call this before each step of the actual work. If the program ends after that, the work may be the cause. */
   begins: () => void;
 };

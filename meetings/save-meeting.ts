@@ -63,8 +63,8 @@ type Outside = {
 export type SaveMeeting = ReturnType<typeof createSaveMeeting>;
 
 /**
- * Stores a meeting that has stopped. The caller only waits for the files. The transcription begins afterwards, when
- * everything is in the meeting's folder and the program may end at any moment.
+ * Stores a meeting that has stopped. The caller waits for the last captions and the files. The transcription begins
+ * afterwards, when everything is in the meeting's folder and the program may end at any moment.
  */
 export function createSaveMeeting({ records, pending, settings, live, ...parts }: Outside) {
   /**
@@ -221,8 +221,9 @@ export function createSaveMeeting({ records, pending, settings, live, ...parts }
       const meetingId = session.listed?.id;
       parts.broadcastRecorderStatus({ phase: 'notes', notice: 'Finishing live transcript…', meetingId });
       await parts.running.requireWritten(session);
-      const isHeard = live.finishLive(session).then(() => true);
-      if (!(await withTimeout(isHeard, LAST_WORDS_LIMIT_MS))) session.captionsCutOff = true;
+      const captionsEnd = live.finishLive(session).then(() => true);
+      const areComplete = await withTimeout(captionsEnd, LAST_WORDS_LIMIT_MS);
+      if (!areComplete) session.captionsCutOff = true;
       session.closing = true;
       live.releaseLiveHold(session);
 

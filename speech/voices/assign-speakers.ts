@@ -1,6 +1,9 @@
 import { type SpeakerTurn, segmentEndMs, segmentStartMs, type TranscriptSegment } from '../transcript-segment';
 
-/** Assigns each segment to the person who speaks for most of it. Segments in which nobody was heard stay unchanged. */
+/**
+ * Assigns each segment to the person who speaks the longest in it without a break. Segments in which nobody was heard
+ * stay unchanged.
+ */
 export function assignSpeakers(segments: TranscriptSegment[], turns: readonly SpeakerTurn[]): TranscriptSegment[] {
   if (!turns.length) return segments;
   return segments.map((segment) => {
