@@ -2,7 +2,7 @@ import type { RecorderOptions } from '../../capture/recorder/recorder-messages';
 import type { Settings } from '../../core/settings-values';
 import { createAnsweredCalls } from './answered-calls';
 import type { FoundSignals } from './find-signals';
-import { isIdentified, type MeetingSignal, sameMeeting, signalOfRecorder, suppressionFrom } from './meeting-signals';
+import { type MeetingSignal, sameMeeting, signalOfRecorder, suppressionFrom } from './meeting-signals';
 import type { PromptAnswers } from './prompt-panel';
 import {
   latestStart,
@@ -105,10 +105,9 @@ export function createMeetingDetection(outside: Outside) {
     const { suppressed, meetingsUntil } = recorded;
     recorded = null;
     const { meetings, startsBy } = meetingsUntil(now());
-    // If the user has said "Not now" to a call and then recorded it, that answer doesn't cover the next call.
+    // If the user has said "Not now" to a meeting and then recorded it, that answer doesn't cover the next call.
     for (const record of suppressed.all()) {
-      const isSnoozed = record.until !== null && !isIdentified(record);
-      if (isSnoozed && meetings.some((signal) => sameMeeting(signal, record))) record.until = now();
+      if (record.until !== null && meetings.some((signal) => sameMeeting(signal, record))) record.until = now();
     }
     for (const signal of meetings) {
       answeredCalls.wasRecorded(
