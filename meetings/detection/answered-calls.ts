@@ -7,6 +7,8 @@ import { cleanMeetingName } from './prompt-texts';
  * only be in a hidden tab.
  */
 const BREAK_MS = 30 * 60_000;
+/** A call that is missing for a shorter time has probably just lost its connection. */
+const RECONNECT_MS = 12_000;
 const DAY_MS = 24 * 60 * 60_000;
 
 type Answered = { record: Suppression; presence: Presence; lostAfterMs: number; end: (since: number) => void };
@@ -17,6 +19,7 @@ type Answered = { record: Suppression; presence: Presence; lostAfterMs: number; 
  */
 export function createAnsweredCalls(now: () => number) {
   let calls: Answered[] = [];
+  const overAfterMs = (signal: MeetingSignal) => Math.max(RECONNECT_MS, lostAfterMs(signal, now()));
 
   return {
     /**
@@ -28,7 +31,7 @@ export function createAnsweredCalls(now: () => number) {
         if (!isIdentified(record)) record.until = now();
         else record.callIsOver = true;
       };
-      const breakMs = signal.inBrowser && isIdentified(record) ? BREAK_MS : lostAfterMs(signal, now());
+      const breakMs = signal.inBrowser && isIdentified(record) ? BREAK_MS : overAfterMs(signal);
       calls.push({ record, presence: PRESENT, lostAfterMs: breakMs, end });
     },
 
@@ -46,7 +49,7 @@ export function createAnsweredCalls(now: () => number) {
         if (!record.calendarKey) record.until ??= since + DAY_MS;
         if (!cleanMeetingName(signal.title)) record.key = record.windowKey = '';
       };
-      calls.push({ record, presence: PRESENT, lostAfterMs: lostAfterMs(signal, now()), end });
+      calls.push({ record, presence: PRESENT, lostAfterMs: overAfterMs(signal), end });
     },
 
     /** Drops the calls that have ended. */
