@@ -265,11 +265,13 @@ export function createMeetingDetection(outside: Outside) {
 
   /**
    * Removes a question. For a call this counts as "Not now", because the call may only be hidden. For an event it
-   * doesn't count as an answer: the event is over, was moved, or makes way for a call. The same is true if another
-   * meeting was being recorded.
+   * doesn't count as an answer: the event is over, was moved, or makes way for a call. If a call was open that may
+   * belong to something else, its end says nothing about the event. Nor is it an answer if another meeting was being
+   * recorded.
    */
   function remove(question: Question) {
-    const isAboutCall = question.signal.source !== 'calendar' && !question.running;
+    const { signal, running } = question;
+    const isAboutCall = signal.source !== 'calendar' && !signal.possibleCall && !running;
     if (isAboutCall) decline(question);
     else withdraw(question);
   }

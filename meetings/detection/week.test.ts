@@ -450,7 +450,11 @@ const DAYS: Record<string, Day> = {
     ],
   },
   'Monday, two weeks later: calls in Zoom before, during and after other meetings': {
-    planned: [plan('10:00-11:00', 'Planning', inZoom), plan('11:15-11:30', 'Client call', inTeams)],
+    planned: [
+      plan('10:00-11:00', 'Planning', inZoom),
+      plan('11:15-11:30', 'Client call', inTeams),
+      plan('11:45-12:45', 'Lunch talk'),
+    ],
     diary: [
       ['09:58', opens(ZOOM), 'Start recording Planning?'],
       ['10:01', says('dismiss')],
@@ -463,7 +467,11 @@ const DAYS: Record<string, Day> = {
       ['11:13', 'Start recording Client call?'],
       ['11:16', losesConnection(ZOOM)],
       ['11:20', says('dismiss')],
-      ['11:30', closes(ZOOM)],
+      ['11:43', 'Start recording Lunch talk?'],
+      // This call had nothing to do with the next meeting, which is in a room.
+      ['11:46', closes(ZOOM), 'Start recording Lunch talk?'],
+      ['11:47', says('start'), 'records Lunch talk'],
+      ['12:45', stops],
     ],
   },
 };
