@@ -26,8 +26,8 @@ export const nameKey = (name: string) => name.replace(/\s+/g, ' ').trim().toLowe
 /** Escapes the name for use in a regular expression. */
 export const namePattern = (name: string) => name.replace(/[\\^$.*+?()[\]{}|]/g, '\\$&');
 
-/** Whether a mention of a first name is only a word: "will" in "we will" isn't Will. */
-export const isMereWord = (mention: string) => !mention.includes(' ') && /^\p{Ll}/u.test(mention);
+/** Whether a mention of a first name is only a word: "will" in "we will" isn't Will. A label like "spk_2" is no word. */
+export const isMereWord = (mention: string) => /^\p{Ll}[^ \d]*$/u.test(mention);
 
 /** Remarks in brackets, such as "(IT)", "[EXT]" and "(she/her)". */
 const REMARKS = /[([{][^()[\]{}]*[)\]}]/g;

@@ -137,6 +137,7 @@ test('removes a person from all texts, but not words that only look like the nam
   expect(renameInSummary('On the other hand, Other sends it.', 'Other', 'Dana')).toBe(
     'On the other hand, Dana sends it.',
   );
+  expect(renameInSummary('spk_2 sends it.', 'SPK_2', 'Dana')).toBe('Dana sends it.');
 });
 
 test.each([
