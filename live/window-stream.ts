@@ -65,14 +65,14 @@ export function createWindowStream({ hear, budget, onEvent }: Outside): CaptionE
   let heardBefore = '';
   let sameSinceMs = 0;
 
-  let looking: Promise<void> | null = null;
-  let asking = new AbortController();
-  let lookedAt = Number.NEGATIVE_INFINITY;
-  let lookMs = 0;
+  let request: Promise<void> | null = null;
+  let aborter = new AbortController();
+  let requestedAt = Number.NEGATIVE_INFINITY;
+  let requestMs = 0;
   let failures = 0;
   let hasHeard = false;
   let hasProblem = false;
-  let nextLook: NodeJS.Timeout | undefined;
+  let nextRequest: NodeJS.Timeout | undefined;
   let isFinishing = false;
   let skipAheadCount = 0;
 
@@ -83,14 +83,14 @@ export function createWindowStream({ hear, budget, onEvent }: Outside): CaptionE
   /** Returns how long to wait before the next request: forever, as long as nothing is said. */
   function restMs(): number {
     const endMs = audio.endMs();
-    const restOf = (stepMs: number) => Math.max(0, stepMs - (performance.now() - lookedAt));
+    const restOf = (stepMs: number) => Math.max(0, stepMs - (performance.now() - requestedAt));
     // Sound that is too quiet for speech, but not silent, is still transcribed, only less often.
     if (isAllHeard()) return audio.soundEndMs() > heardUntilMs ? restOf(timing.stepMs) : Number.POSITIVE_INFINITY;
     if (endMs - audio.speechEndMs() >= FADE_MS) return 0;
     if (endMs - fromMs < MIN_WINDOW_MS) return Number.POSITIVE_INFINITY;
     const isAtEase = budget.pressure === 'ok' && failures < 2;
     if (!isAtEase) return restOf(timing.stepMs);
-    return restOf(Math.min(timing.stepMs, Math.max(SHORTEST_STEP_MS, STEP_PER_REQUEST * lookMs)));
+    return restOf(Math.min(timing.stepMs, Math.max(SHORTEST_STEP_MS, STEP_PER_REQUEST * requestMs)));
   }
 
   /**
@@ -107,7 +107,7 @@ export function createWindowStream({ hear, budget, onEvent }: Outside): CaptionE
       beginAfter(heardUntilMs);
     }
     // Skips nothing until the first request has ended, however long the server takes to start.
-    const mayLeaveOut = boundedLag().enabled && !isFinishing && lookMs > 0;
+    const mayLeaveOut = boundedLag().enabled && !isFinishing && requestMs > 0;
     if (isTooLong() && mayLeaveOut) {
       skipAheadCount += 1;
       beginAnew(endMs - timing.windowMs, { repeating: repeats && heardUntilMs > endMs - timing.windowMs });
@@ -145,14 +145,14 @@ export function createWindowStream({ hear, budget, onEvent }: Outside): CaptionE
     onEvent({ type: 'error', message });
   }
 
-  async function look(): Promise<void> {
+  async function transcribeWindow(): Promise<void> {
     fitWindow();
     const window = currentWindow();
-    lookedAt = performance.now();
-    asking = new AbortController();
+    requestedAt = performance.now();
+    aborter = new AbortController();
     const tellingLate = setTimeout(tellProblem, LATE_AFTER_MS, CAPTIONS_LAG);
     try {
-      const segments = await hear(window.audio, asking.signal);
+      const segments = await hear(window.audio, aborter.signal);
       failures = 0;
       hasHeard = true;
       heardUntilMs = window.endMs;
@@ -170,26 +170,26 @@ export function createWindowStream({ hear, budget, onEvent }: Outside): CaptionE
       }
     } finally {
       clearTimeout(tellingLate);
-      lookMs = performance.now() - lookedAt;
+      requestMs = performance.now() - requestedAt;
     }
   }
 
-  const isLate = () => looking !== null && performance.now() - lookedAt >= LATE_AFTER_MS;
+  const isLate = () => request !== null && performance.now() - requestedAt >= LATE_AFTER_MS;
 
-  function startLooking(): Promise<void> {
-    looking ??= look().finally(() => {
-      looking = null;
-      lookWhenDue();
+  function startRequest(): Promise<void> {
+    request ??= transcribeWindow().finally(() => {
+      request = null;
+      requestWhenDue();
     });
-    return looking;
+    return request;
   }
 
-  function lookWhenDue() {
-    clearTimeout(nextLook);
+  function requestWhenDue() {
+    clearTimeout(nextRequest);
     const ms = restMs();
-    if (looking || core.isClosed() || ms === Number.POSITIVE_INFINITY) return;
-    if (ms === 0) void startLooking();
-    else nextLook = setTimeout(lookWhenDue, ms);
+    if (request || core.isClosed() || ms === Number.POSITIVE_INFINITY) return;
+    if (ms === 0) void startRequest();
+    else nextRequest = setTimeout(requestWhenDue, ms);
   }
 
   // --- What was heard -----------------------------------------------------------------------------------------------------
@@ -243,7 +243,7 @@ export function createWindowStream({ hear, budget, onEvent }: Outside): CaptionE
   }
 
   function settleWhenQuiet() {
-    if (looking || !isAllHeard() || audio.endMs() - audio.speechEndMs() <= timing.speechTailMs) return;
+    if (request || !isAllHeard() || audio.endMs() - audio.speechEndMs() <= timing.speechTailMs) return;
     // Silence doesn't need to be transcribed.
     if (audio.soundEndMs() <= heardUntilMs) heardUntilMs = audio.endMs();
     settleAll();
@@ -258,25 +258,26 @@ export function createWindowStream({ hear, budget, onEvent }: Outside): CaptionE
       hasBegun = true;
       audio.add(chunk, offsetMs);
       settleWhenQuiet();
-      lookWhenDue();
+      requestWhenDue();
     },
 
     async finalize({ timeoutMs = 6000 } = {}) {
       isFinishing = true;
       const pendingMs = audio.endMs() - heardUntilMs;
       const deadline = performance.now() + finalizeBudgetForPending(pendingMs, timeoutMs, timing.windowMs);
-      while (!core.isClosed() && performance.now() < deadline && !isLate() && (looking || !isAllHeard())) {
-        const looked = startLooking();
-        await withTimeout(looked, Math.max(1, Math.min(deadline, lookedAt + LATE_AFTER_MS) - performance.now()));
+      while (!core.isClosed() && performance.now() < deadline && !isLate() && (request || !isAllHeard())) {
+        const requested = startRequest();
+        const leftMs = Math.min(deadline, requestedAt + LATE_AFTER_MS) - performance.now();
+        await withTimeout(requested, Math.max(1, leftMs));
       }
       core.commitOpenPhrase();
     },
 
     close() {
-      clearTimeout(nextLook);
+      clearTimeout(nextRequest);
       core.close();
       // Cancels a request that hangs, so that the next user of the server needn't wait for it.
-      if (isLate()) asking.abort();
+      if (isLate()) aborter.abort();
     },
 
     getState: () => ({
