@@ -88,7 +88,7 @@ export function createMeetingDetection(outside: Outside) {
   async function learnRecorded(running: RecorderOptions): Promise<FoundSignals | undefined> {
     const at = now();
     recorded ??= {
-      ...trackRecordedMeetings(at, undefined, signalOfRecorder(running).key),
+      ...trackRecordedMeetings(at, { eventKey: signalOfRecorder(running).key }),
       suppressed: suppressedMeetings(),
       running,
     };
@@ -126,11 +126,11 @@ export function createMeetingDetection(outside: Outside) {
   function nextToAsk(signals: MeetingSignal[], suppressed: SuppressedMeetings): MeetingSignal | undefined {
     const suppressions = suppressed.all();
     const running = runningMeeting();
-    const open = signals
+    const askable = signals
       .flatMap((signal) => (signal.possibleCall ? [signal, signal.possibleCall] : [signal]))
       .filter((signal) => shouldPrompt(signal, suppressions, now()))
       .filter((signal) => !running || recorded?.isLater(signal) || recorded?.isOther(signal, running));
-    return open.find(({ windowKey }) => windowKey) ?? open[0];
+    return askable.find(({ windowKey }) => windowKey) ?? askable[0];
   }
 
   async function look() {
@@ -196,7 +196,7 @@ export function createMeetingDetection(outside: Outside) {
         putRecordedAside();
       }
       if (await outside.record(signal)) {
-        recorded = { ...trackRecordedMeetings(now(), signal), suppressed, running: runningMeeting() };
+        recorded = { ...trackRecordedMeetings(now(), { agreed: signal }), suppressed, running: runningMeeting() };
       }
     } finally {
       starting = false;
@@ -257,8 +257,9 @@ export function createMeetingDetection(outside: Outside) {
   function giveWay(question: Question, signals: MeetingSignal[]) {
     const { signal, suppressed } = question;
     const record = suppressionFrom(signal, null);
+    const hasCall = signals.some((each) => each.windowKey && sameMeeting(each, record));
     const call = nextToAsk(signals, suppressed);
-    if (!call?.windowKey || !mayAsk() || signals.some((each) => each.windowKey && sameMeeting(each, record))) return;
+    if (hasCall || !call?.windowKey || !mayAsk()) return;
     remove(question);
     askAbout(call, suppressed);
   }

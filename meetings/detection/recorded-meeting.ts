@@ -10,20 +10,24 @@ const TOO_LITTLE_MS = 5 * 60_000;
 
 type Begun = { signal: MeetingSignal; at: number };
 
-/**
- * Finds out which meetings are being recorded, from the calls and events during the recording. If the user has started
- * it for an event, `itsEvent` is the event's key.
- */
-export function trackRecordedMeetings(from: number, chosen?: MeetingSignal, itsEvent = chosen?.key) {
+type Known = {
+  /** The meeting that Tavlo has offered to record, if the user has agreed. */
+  agreed?: MeetingSignal;
+  /** The key of the event for which the user has started the recording. Empty if they have chosen none. */
+  eventKey?: string;
+};
+
+/** Finds out which meetings are being recorded, from the calls and events during the recording. */
+export function trackRecordedMeetings(from: number, { agreed, eventKey = agreed?.key }: Known) {
   const begun = new Map<string, Begun>();
   /** The calls that were open first. Later ones are other meetings. */
   let firstCalls: MeetingSignal[] = [];
   let presence = PRESENT;
   let isOver = false;
 
-  /** If the user has agreed to record a certain meeting, only that one counts. The answer says nothing about others. */
+  /** If the user has agreed to an offer, only that meeting counts. The answer says nothing about others. */
   const isOfIt = ({ key, windowKey }: MeetingSignal) =>
-    !chosen || key === chosen.key || (windowKey !== undefined && windowKey === chosen.windowKey);
+    !agreed || key === agreed.key || (windowKey !== undefined && windowKey === agreed.windowKey);
 
   function learn(signals: MeetingSignal[], now: number) {
     for (const signal of signals.filter(isOfIt)) {
@@ -33,19 +37,18 @@ export function trackRecordedMeetings(from: number, chosen?: MeetingSignal, itsE
     }
     if (firstCalls.length === 0) firstCalls = signals.filter((signal) => signal.windowKey && isOfIt(signal));
   }
-  if (chosen) learn([chosen], from);
+  if (agreed) learn([agreed], from);
 
   /**
    * Whether this is one of the first calls. A call that was behind another tab comes back unchanged. But once a program
    * has closed its window, the next window is another call: Zoom's windows show neither the meeting's name nor its
    * link.
    */
-  const isFirst = (signal: MeetingSignal) =>
-    signal.windowKey !== undefined &&
-    !(isOver && !signal.inBrowser) &&
-    firstCalls.some(
-      (call) => call.windowKey === signal.windowKey || hasSameLinkOrName(call, signal.certainCall ?? signal),
-    );
+  function isFirst(signal: MeetingSignal): boolean {
+    const { windowKey, inBrowser, certainCall = signal } = signal;
+    if (!windowKey || (isOver && !inBrowser)) return false;
+    return firstCalls.some((call) => call.windowKey === windowKey || hasSameLinkOrName(call, certainCall));
+  }
 
   /** Whether a program has closed its window and opened it again for another event. This can take only a moment. */
   const isNext = ({ key, start, inBrowser }: MeetingSignal) =>
@@ -85,7 +88,7 @@ export function trackRecordedMeetings(from: number, chosen?: MeetingSignal, itsE
     isOther({ certainCall, ...event }: MeetingSignal, running: RecorderOptions): boolean {
       const found = firstCalls.length > 0 ? firstCalls : [...begun.values()].map(({ signal }) => signal);
       // If the user has recorded an event from the agenda, the recording is for that one, whatever else was open.
-      const recorded = [signalOfRecorder(running), ...(running.calendarEventId && !chosen ? [] : found)];
+      const recorded = [signalOfRecorder(running), ...(running.calendarEventId && !agreed ? [] : found)];
       const isRecorded = (one: MeetingSignal) =>
         one.key === event.key ||
         one.windowKey === event.windowKey ||
@@ -100,7 +103,7 @@ export function trackRecordedMeetings(from: number, chosen?: MeetingSignal, itsE
      */
     meetingsUntil(now: number): { meetings: MeetingSignal[]; startsBy: number } {
       const startsBy = Math.max(from, Math.min(from + EARLY_MS, now - TOO_LITTLE_MS));
-      const isRecorded = ({ signal, at }: Begun) => at <= (signal.key === itsEvent ? now : startsBy);
+      const isRecorded = ({ signal, at }: Begun) => at <= (signal.key === eventKey ? now : startsBy);
       const meetings = [...begun.values()].filter(isRecorded).map(({ signal }) => signal);
       return { meetings, startsBy };
     },
