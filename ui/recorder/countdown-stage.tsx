@@ -6,7 +6,10 @@ import { useLocale } from '../locale';
  */
 const WORD_WIDTH = 290;
 
-/** Shows 3, 2, 1 and "Go", large in the middle of the screen. */
+/**
+ * Shows 3, 2, 1 and "Go", large in the middle of the screen. After "Try again" there may be no countdown, and "Go" is
+ * shown until the recording begins.
+ */
 export function CountdownStage({ count = 3 }: { count?: number }) {
   const { t } = useLocale();
   const shown = count > 0 ? String(count) : t('countdownGo');
