@@ -30,6 +30,7 @@ const SLOWEST_SOUND = 10;
 /** `soundMs` is the length of the sound that is encoded at the same time. */
 export const remuxLimitMs = (source: string, soundMs = 0) =>
   REMUX_LIMIT_MS + readingLimitMs(source) + soundMs / SLOWEST_SOUND;
+/** On a slow computer, encoding may take this much longer than the film plays. */
 const ENCODE_LIMIT_MS = 600_000;
 
 /** `path` is the resulting file, or the untouched source when `ok` is false. */
@@ -108,7 +109,7 @@ export async function transcodeToMp4(source: string, destination: string, making
     ...['-movflags', '+faststart', ...audio, working],
   ];
   const sourceMs = making.sourceMs ?? (await probeDurationMs(source));
-  const run = await encodeH264(program, parametersWith, making.signal);
+  const run = await encodeH264(program, parametersWith, { sourceMs, signal: making.signal });
   if (!(await verifyFfmpegOutput(working, run, sourceMs))) return { ok: false, path: source };
   renameSync(working, destination);
   return { ok: true, path: destination, method: 'encode' };
@@ -122,10 +123,10 @@ export async function transcodeToMp4(source: string, destination: string, making
 export async function encodeH264(
   program: string,
   parametersWith: (added: string[]) => string[],
-  signal?: AbortSignal,
+  { sourceMs = 0, signal }: Making,
 ): Promise<FfmpegRun> {
   let added = ['-fps_mode', 'vfr'];
-  const encode = () => spawnFfmpegAsync(program, parametersWith(added), ENCODE_LIMIT_MS, signal);
+  const encode = () => spawnFfmpegAsync(program, parametersWith(added), ENCODE_LIMIT_MS + sourceMs, signal);
   let run = await encode();
   // Before FFmpeg 5.1 this option was called `-vsync`, a name that version 9 no longer accepts.
   if (diagnosticText(run).includes("Unrecognized option 'fps_mode'")) {

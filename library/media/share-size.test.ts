@@ -76,6 +76,16 @@ test('copies H.264 into a single file, and takes an MP4 as it is', async () => {
   );
 });
 
+test('lets a long film be encoded for at least as long as it plays', async () => {
+  vi.mocked(ffmpeg.spawnFfmpegAsync).mockClear();
+  const oneFrameAMinute = ['-vf', 'setpts=N*60/TB', '-fps_mode', 'vfr'];
+  const hour = makeMedia(join(folder, 'hour.webm'), { seconds: 6, sound: false, also: oneFrameAMinute });
+  await ensureMp4ForShare(hour, join(folder, 'hour.mp4'), { split: false });
+  const runs = vi.mocked(ffmpeg.spawnFfmpegAsync).mock.calls;
+  const [, , limitMs] = runs.find(([, parameters]) => parameters.includes('libx264')) ?? [];
+  expect(limitMs).toBeGreaterThan(60 * 60_000);
+});
+
 test('ranges cover the whole recording', () => {
   expect(whatsappSegmentRanges(10_001, 3)).toEqual([
     { startMs: 0, endMs: 3_333 },
