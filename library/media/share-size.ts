@@ -181,6 +181,20 @@ async function enforceWhatsappPartSize(
   return files;
 }
 
+/** Returns the files that an earlier call made with the same key, or null if they no longer exist. */
+export function earlierParts(
+  workFolder: string,
+  baseName: string,
+  { cacheKey = '', split = true, maxBytes = WHATSAPP_MAX_BYTES }: ShareOptions,
+): ShareParts | null {
+  if (!cacheKey) return null;
+  const largest = split ? maxBytes : Number.POSITIVE_INFINITY;
+  const paths = cachedFiles(manifestOf(workFolder, baseName), cacheKey, largest);
+  return paths && { paths, partCount: paths.length, estimatedBytes: 0, losslessRemux: true };
+}
+
+const manifestOf = (workFolder: string, baseName: string) => join(workFolder, `${baseName}.manifest.json`);
+
 /**
  * Converts a recording to MP4 files that a messaging app accepts: in parts of at most 64 MiB, or as one file of any
  * size. The files are in `workFolder` and belong to the caller, unless the source can be shared as it is.
@@ -189,19 +203,19 @@ export async function ensureMp4PartsForWhatsapp(
   source: string,
   workFolder: string,
   baseName: string,
-  { cacheKey = '', split = true, maxBytes = WHATSAPP_MAX_BYTES, whole, signal }: ShareOptions = {},
+  options: ShareOptions = {},
 ): Promise<ShareParts> {
+  const { cacheKey = '', split = true, maxBytes = WHATSAPP_MAX_BYTES, whole, signal } = options;
   if (!isFilledFile(source)) throw userError('NOT_ON_THIS_DEVICE', 'This recording file is not on this PC.');
   mkdirSync(workFolder, { recursive: true });
-  const manifest = join(workFolder, `${baseName}.manifest.json`);
   const remember = (paths: string[]) => {
     if (!cacheKey) return;
     const files = paths.map((path) => (dirname(resolve(path)) === resolve(workFolder) ? basename(path) : path));
-    writeStateFileSync(manifest, JSON.stringify({ cacheKey, files, maxBytes }));
+    writeStateFileSync(manifestOf(workFolder, baseName), JSON.stringify({ cacheKey, files, maxBytes }));
   };
 
-  const known = cacheKey ? cachedFiles(manifest, cacheKey, split ? maxBytes : Number.POSITIVE_INFINITY) : null;
-  if (known) return { paths: known, partCount: known.length, estimatedBytes: 0, losslessRemux: true };
+  const earlier = earlierParts(workFolder, baseName, options);
+  if (earlier) return earlier;
 
   const { size } = statSync(source);
   if (isMp4Path(source) && (!split || size <= maxBytes)) {

@@ -139,6 +139,10 @@ test('copies a recording to the clipboard as it is now, in files that WhatsApp a
   const [whole = ''] = (await share('done', 'document')).files;
   expect(readFileSync(whole).equals(readFileSync(join(videos, 'done.mp4')))).toBe(true);
   expect(basename(whole)).toBe('Wie-geht-s-录制-屏幕_2026-03-12-0915-31.mp4');
+  // Making the file again can take minutes.
+  const { mtimeMs } = statSync(whole);
+  expect((await share('done', 'document')).files).toEqual([whole]);
+  expect(statSync(whole).mtimeMs).toBe(mtimeMs);
   await library.recordings.updateRecording('done', { title: 'New' });
   const [renamed = ''] = (await share('done', 'document')).files;
   expect(readdirSync(dirname(renamed)).filter((name) => name.endsWith('.mp4'))).toEqual([basename(renamed)]);

@@ -1,5 +1,5 @@
 import { readdir, rm, stat } from 'node:fs/promises';
-import { basename, dirname, join, resolve } from 'node:path';
+import { dirname, join, resolve } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { isAccountUnchanged, type LibraryContext, requireUnchangedAccount } from '../../account/library-context';
 import { inBackground } from '../../core/in-background';
@@ -10,7 +10,7 @@ import type { Settings } from '../../core/settings-values';
 import { userError } from '../../core/user-error';
 import { exchangeFolder, removeExchangeFiles } from '../../core/working-folder';
 import type { RowToShare } from '../../library/current-export';
-import { ensureMp4PartsForWhatsapp } from '../../library/media/share-size';
+import { earlierParts, ensureMp4PartsForWhatsapp } from '../../library/media/share-size';
 import type { Recordings } from '../../library/recordings';
 import { safeFileId } from '../../library/safe-file-id';
 import { statOf } from '../../library/storage';
@@ -59,26 +59,23 @@ export function createWhatsApp(parts: WhatsAppParts) {
   /** The files of the last share, which the user can paste one after another. */
   let handedOver: string[] = [];
 
-  /** Makes a decrypted copy of the file that others should get. */
-  async function copySource(place: Settings, row: RowToShare, as: WhatsAppKind, to: string, signal: AbortSignal) {
+  /** Finds the file that others should get. */
+  async function findSource(place: Settings, row: RowToShare, as: WhatsAppKind) {
     const part = sharedPart(place, row);
     const shared = await findShared(place, row, part);
     if (as === 'document' && (statOf(shared.path)?.size ?? 0) > LARGEST_DOCUMENT) {
       const sentence = 'WhatsApp takes files up to 2 GB, and this recording is larger. Share a link instead.';
       throw userError('TOO_LARGE', sentence);
     }
-    const path = `${to}${shared.extension || '.webm'}`;
-    await shared.copyTo(path, signal);
-    return { part, path, libraryFile: shared.path };
+    return { part, ...shared };
   }
 
   /** Deletes files that were made from an older version of the film, or under an earlier title. */
-  async function removeOutdated(manifest: string, source: { path: string; libraryFile: string }) {
-    const [made, film] = await Promise.all([manifest, source.libraryFile].map((path) => stat(path).catch(() => null)));
+  async function removeOutdated(manifest: string, libraryFile: string) {
+    const [made, film] = await Promise.all([manifest, libraryFile].map((path) => stat(path).catch(() => null)));
     if (made && !(film && film.mtimeMs > made.mtimeMs)) return;
-    const folder = dirname(source.path);
-    const others = (await readdir(folder)).filter((name) => name !== basename(source.path));
-    await Promise.all(others.map((name) => rm(join(folder, name), { force: true })));
+    const folder = dirname(manifest);
+    await Promise.all((await readdir(folder)).map((name) => rm(join(folder, name), { force: true })));
   }
 
   /**
@@ -96,7 +93,7 @@ export function createWhatsApp(parts: WhatsAppParts) {
     const folder = exchangeFolder(...names);
     const baseName = baseNameFor(row);
     try {
-      const source = await copySource(place, row, as, join(folder, baseName), signal);
+      const source = await findSource(place, row, as);
       const cacheKey = [
         source.part,
         row[`${source.part}_key`] ?? '',
@@ -106,12 +103,19 @@ export function createWhatsApp(parts: WhatsAppParts) {
         row.created_at ?? '',
         as === 'document' ? 'doc' : 'video',
       ].join(':');
-      await removeOutdated(join(folder, `${baseName}.manifest.json`), source);
+      await removeOutdated(join(folder, `${baseName}.manifest.json`), source.path);
       const options = { cacheKey, split: as === 'video', signal };
-      const made = await ensureMp4PartsForWhatsapp(source.path, folder, baseName, options);
+      const copy = join(folder, baseName + (source.extension || '.webm'));
+      const make = async () => {
+        await source.copyTo(copy, signal);
+        const made = await ensureMp4PartsForWhatsapp(copy, folder, baseName, options);
+        if (!made.paths.some((path) => resolve(path) === resolve(copy))) await rm(copy, { force: true });
+        return made;
+      };
+      // Looked up before the copy is made, because that can encode the whole film.
+      const made = earlierParts(folder, baseName, options) ?? (await make());
       requireUnchangedAccount(libraryContext, began);
       signal.throwIfAborted();
-      if (!made.paths.some((path) => resolve(path) === resolve(source.path))) await rm(source.path, { force: true });
       return { ...made, paths: await Promise.all(made.paths.map(asSoundAlone)) };
     } catch (error) {
       removeExchangeFiles(...names);
