@@ -45,18 +45,25 @@ const isInList = ({ state }: EditorView) => {
   return Array.from({ length: $from.depth }, (_, depth) => $from.node(depth + 1).type.name).includes('listItem');
 };
 
-/**
- * Separates the cells of a pasted table, because notes have no tables and would join their words. Cells that contain
- * paragraphs, as in text documents, are already separate.
- */
+/** Writes each row of a pasted table as a line. Notes have no tables, and would join the words of its cells. */
 function withRowsAsLines(html: string) {
-  const { body } = new DOMParser().parseFromString(html, 'text/html');
-  for (const cell of body.querySelectorAll<HTMLTableCellElement>('td, th')) {
-    if (cell.querySelector('p, div, h1, h2, h3, ol, ul, table')) continue;
-    if (cell.cellIndex > 0) cell.prepend(' | ');
-    else if (cell.closest('tr')?.rowIndex) cell.prepend(document.createElement('br'));
+  const pasted = document.createElement('template');
+  pasted.innerHTML = html;
+  let previous: Element | null = null;
+  for (const cell of pasted.content.querySelectorAll<HTMLTableCellElement>('caption, td, th')) {
+    // In text documents, the text of a cell is in a paragraph. Empty cells can have a line break.
+    const text = cell.textContent.trim();
+    const paragraph = [...cell.querySelectorAll('p, div')].findLast((one) => one.textContent.trim() === text);
+    if (!text) cell.replaceChildren();
+    else if (paragraph) cell.replaceChildren(...paragraph.childNodes);
+
+    // Lists, several paragraphs and tables within the cell are kept apart from the rest anyway.
+    const isApart = cell.querySelector('p, div, h1, h2, h3, ol, ul, pre, table') !== null;
+    const table = isApart ? null : (cell.closest('table, tfoot') ?? pasted);
+    if (table && table === previous) cell.insertAdjacentHTML('afterbegin', cell.cellIndex > 0 ? ' | ' : '<br> ');
+    previous = table;
   }
-  return body.innerHTML;
+  return pasted.innerHTML;
 }
 
 /** A rich-text field whose value is Markdown. */
