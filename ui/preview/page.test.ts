@@ -314,6 +314,22 @@ test('copies notes as a list with pictures that every email program can show', a
   );
 });
 
+test('keeps long titles inside the dialogs that show them', async () => {
+  const { page, push } = await openScene('library');
+  const title = `Notes on https://tavlo.example/${'plan'.repeat(100)}`;
+  const renamed = await page.evaluate((title) => window.murri?.updateRecording('take-0', { title }), title);
+  await push('onRecordingUpdated', renamed);
+  for (const { go } of [SCENES.share, SCENES.delete]) {
+    await go(page);
+    const dialog = page.getByRole('dialog').filter({ hasText: title });
+    const cutOff = await dialog.evaluate((box) =>
+      [box, box.parentElement as Element].map(({ scrollWidth, clientWidth }) => scrollWidth - clientWidth),
+    );
+    expect(cutOff).toEqual([0, 0]);
+    await page.keyboard.press('Escape');
+  }
+});
+
 test('closes a dialog on a click beside it, but not on one inside or when text is selected across its edge', async () => {
   const { page } = await openScene('delete');
   const box = await page.locator('.modal').boundingBox();
