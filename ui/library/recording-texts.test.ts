@@ -33,4 +33,8 @@ test('a recording is shared with people, with its link while that works, and not
   }));
   const names = (is_online: boolean) => recipientsOf({ shared_with, is_online }).map(({ name }) => name);
   expect([names(true), names(false)]).toEqual([['1', '3'], ['1']]);
+  const found = ['0', '1', '2', '3'].filter((name) =>
+    matchesLibraryQuery({ title: '', tags: [], shared_with, is_online: true }, name),
+  );
+  expect(found).toEqual(['1', '2', '3']);
 });

@@ -19,21 +19,24 @@ export const formatDateAndLength = ({ created_at, duration_ms }: RecordingView, 
 
 type Shared = Pick<RecordingView, 'shared_with'> & Partial<Pick<RecordingView, 'is_online'>>;
 
-/**
- * Returns the people who got the recording, and its online link as long as it works. For WhatsApp, the user only copies
- * the recording, so nobody knows who got it.
- */
-export function recipientsOf({ shared_with, is_online }: Shared) {
+/** Returns how the recording was shared. An online link is only included as long as it works. */
+function sharesOf({ shared_with, is_online }: Shared) {
   const link = is_online && shared_with.findLast(({ via }) => via === 'link');
-  return shared_with.filter((one) => one === link || !['link', 'whatsapp'].includes(one.via));
+  return shared_with.filter((one) => one.via !== 'link' || one === link);
 }
 
-type Searched = Pick<RecordingView, 'title' | 'tags' | 'shared_with'>;
+/**
+ * Returns the people who got the recording, and its online link. For WhatsApp, the user only copies the recording, so
+ * nobody knows who got it.
+ */
+export const recipientsOf = (recording: Shared) => sharesOf(recording).filter(({ via }) => via !== 'whatsapp');
+
+type Searched = Pick<RecordingView, 'title' | 'tags'> & Shared;
 
 /** Whether a search finds the recording. `wanted` is the `searchKey` of the typed text. */
 export function matchesLibraryQuery(recording: Searched, wanted: string) {
   if (!wanted) return true;
-  const people = recording.shared_with.flatMap(({ name, email }) => [name, email]);
+  const people = sharesOf(recording).flatMap(({ name, email }) => [name, email]);
   const text = [cleanRecordingTitle(recording.title), recording.title, ...recording.tags, ...people].join(' ');
   return searchKey(text).includes(wanted);
 }
