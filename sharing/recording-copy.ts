@@ -139,8 +139,9 @@ export async function withPlain<Result>(
   try {
     await copyTo(copy, signal);
     if ((await stat(copy)).size === 0) throw userError('EMPTY_FILE', 'The video file is empty.');
-    // A recording is a WebM until the library has converted it, and some are shared before that.
-    const isReady = extname(copy) !== '.webm' && !(await isWavByNameAlone(copy));
+    // A recording is a WebM until the library has converted it, and some are shared before that. Films from phones stay
+    // as they are in the library.
+    const isReady = !/\.(?:webm|mov|m4v)$/i.test(copy) && !(await isWavByNameAlone(copy));
     let path = isReady ? copy : await asMp4(copy, made, signal);
     if (extname(path).toLowerCase() === '.mp4') path = await asSoundAlone(path);
     const { size } = await stat(path);
