@@ -273,7 +273,7 @@ describe('the online bucket', () => {
     const shared = { storage_mode: 'online', video_key: 'orgs/org/u/ann/shares/1/video.mp4' };
     await removePart({ ...workspace, s3Bucket: 'murri' }, shared, 'video');
     await expect(putObject(workspace, 'refused.txt', 'x')).rejects.toThrow('Cloud upload failed (404).');
-    await expect(putObject(workspace, 'b.mp4', { path, size: 5 * 1024 ** 3 + 1 })).rejects.toThrow('up to 5 GB');
+    await expect(putObject(workspace, 'b.mp4', { path, size: 5 * 1024 ** 3 + 1 })).rejects.toThrow('The limit is 5 GB');
     await putObject({ ...own, workspaceS3Connected: true, activeWorkspaceOrgId: 'org' }, 'b.txt', 'mine');
     expect(bucket.buckets.get('takes')?.has('b.txt')).toBe(true);
     setAccountApi(null);

@@ -126,7 +126,7 @@ test('signs up a new user in the browser, and shows everything unchanged after a
   }
   await program.until(() => program.evaluate(`heard.includes('closed')`));
   desktop.close();
-  expect(shown).toMatchObject([{ body: expect.stringContaining('goes on running') }]);
+  expect(shown).toMatchObject([{ body: expect.stringContaining('keeps running') }]);
 
   program.stopReading();
   await program.evaluate(`for (let line = 0; line < 5; line += 1) murri.recorderLog({ event: 'step' })`);

@@ -474,7 +474,7 @@ describe('PostgreSQL', () => {
     await db.run("INSERT INTO recordings (id) VALUES ('new')");
     const generation = db.generation();
     expect([await connection.returnToServer(), db.generation()]).toEqual([false, generation]);
-    await expect(connection.connectDatabase()).rejects.toThrow('can only be read');
+    await expect(connection.connectDatabase()).rejects.toThrow('read-only');
 
     await become('off');
     expect(await connection.returnToServer()).toBe(true);

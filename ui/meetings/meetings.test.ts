@@ -65,7 +65,7 @@ test('leads from a calendar whose sign-in has ended to the settings, where it ca
     });
     standIn.push('onCalendarEvents', { events: [], failure: '', ended: ['outlook'] });
   });
-  const hint = page.getByRole('button', { name: 'Your sign-in at Microsoft has ended.' });
+  const hint = page.getByRole('button', { name: 'Your sign-in with Microsoft has ended.' });
   await hint.waitFor();
   await page.screenshot({ path: 'build/photos/calendar-ended.png' });
   await hint.click();
