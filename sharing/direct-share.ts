@@ -50,7 +50,10 @@ export function createDirectShare({ recordings, settings, libraryContext, notCon
     const began = libraryContext();
     const place = { ...settings() };
     const row = await recordings.rowToShare(recordingId);
-    requireFits?.(statOf((await findShared(place, row, sharedPart(place, row))).path)?.size ?? 0);
+    if (requireFits) {
+      const { path } = await findShared(place, row, sharedPart(place, row));
+      requireFits(statOf(path)?.size ?? 0);
+    }
 
     const beforeSending = () => {
       signal.throwIfAborted();

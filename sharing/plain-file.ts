@@ -23,6 +23,12 @@ type Outside = {
   revealFile: (path: string) => Promise<void>;
 };
 
+/** Whether the path has a file that must stay. One of the same size is taken for an earlier copy of the same film. */
+function isAnotherFile(path: string, { size }: PlainCopy): boolean {
+  const found = statOf(path);
+  return found !== undefined && found.size !== size;
+}
+
 /**
  * The files in the library are encrypted. This saves a film or a sound that every program can play, and shows the user
  * where it is.
@@ -33,15 +39,12 @@ export function createPlainFiles(parts: Outside) {
   async function saveFile(id: string, signal: AbortSignal): Promise<string> {
     const began = libraryContext();
     const place = { ...settings() };
-    const meeting = (await recordings.recordingRowById(id)) ? null : await parts.findMeeting(id);
-    const row = meeting ?? (await recordings.rowToShare(id));
-    const keep = async ({ path, size, extension }: PlainCopy) => {
+    const keepAs = (baseName: string) => async (copy: PlainCopy) => {
       requireUnchangedAccount(libraryContext, began);
-      const named = join(parts.folder(), baseNameFor(row));
+      const { path, extension } = copy;
+      const named = join(parts.folder(), baseName);
       let saved = named + extension;
-      // Another file with this name stays. If it has the same size, it is taken for the same film.
-      const isTaken = () => (statOf(saved)?.size ?? size) !== size;
-      for (let extra = 2; isTaken(); extra += 1) saved = `${named}-${extra}${extension}`;
+      for (let extra = 2; isAnotherFile(saved, copy); extra += 1) saved = `${named}-${extra}${extension}`;
       ensureLocal(saved);
       const isNew = !statOf(saved);
       await moveOver(path, saved);
@@ -52,9 +55,13 @@ export function createPlainFiles(parts: Outside) {
       await parts.revealFile(saved).catch((error) => console.warn('tavlo: the saved film', error));
       return basename(saved);
     };
-    return 'hasCurrentExport' in row
-      ? withPlainCopy(place, row, signal, keep)
-      : withPlain(id, meetingMedia(meetingMediaIn(row.folder_path)), signal, keep);
+    const meeting = (await recordings.recordingRowById(id)) ? null : await parts.findMeeting(id);
+    if (meeting) {
+      const media = meetingMedia(meetingMediaIn(meeting.folder_path));
+      return withPlain(id, media, signal, keepAs(baseNameFor(meeting)));
+    }
+    const row = await recordings.rowToShare(id);
+    return withPlainCopy(place, row, signal, keepAs(baseNameFor(row)));
   }
 
   return {
