@@ -35,13 +35,14 @@ type Outside = {
 /** Fetches what the phone has put into the user's account. */
 export function createCloudPull({ account, libraryContext, isBound, imported, phone }: Outside) {
   let isPulling = false;
-  let looksAgain = false;
+  let hasTimer = false;
   /** These come last the next time, so that one item that keeps failing doesn't block the others. */
   const failed = new Set<string>();
 
   const pathOf = (id: string, what: string) => `${LIBRARY}/${encodeURIComponent(id)}/${what}`;
   const confirm = (id: string) => account.adminFetch(pathOf(id, 'received'), { method: 'POST', body: {} });
 
+  /** Downloads and imports an item. Returns whether it is in the library now. */
   async function fetchItem(id: string, item: PhoneLibraryItem, began: LibraryContext): Promise<boolean> {
     // Otherwise there would be no place for the file, and it would be downloaded again every few minutes.
     requireLibraryFolder({ localBucket: began.folder });
@@ -79,7 +80,9 @@ export function createCloudPull({ account, libraryContext, isBound, imported, ph
       const isHere = known.has(id) || (await phone.phoneIdTaken(id));
       // Another computer can have brought it into this library.
       if (isHere && !known.has(id) && isTheirs()) imported.add(id);
-      if (isHere ? !item.receivedAt : await fetchItem(id, item, began)) await confirm(id);
+      const isNewlyHere = !isHere && (await fetchItem(id, item, began));
+      const isUnconfirmed = isHere && !item.receivedAt;
+      if (isNewlyHere || isUnconfirmed) await confirm(id);
       failed.delete(id);
     }
   }
@@ -94,8 +97,8 @@ export function createCloudPull({ account, libraryContext, isBound, imported, ph
   return {
     /** Downloads new recordings now and every few minutes. */
     async keepPulling() {
-      if (!looksAgain) setInterval(() => void pullPhoneLibrary(), EVERY_MS).unref();
-      looksAgain = true;
+      if (!hasTimer) setInterval(() => void pullPhoneLibrary(), EVERY_MS).unref();
+      hasTimer = true;
       await pullPhoneLibrary();
     },
   };

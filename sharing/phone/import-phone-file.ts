@@ -147,8 +147,9 @@ export function createPhoneImport({ catalogue, recordings, meetings, settings, l
       const files = { video_key: key, video_path: path, thumb_key: thumb.key, thumb_path: thumb.path };
       const is_private = Number(lost?.is_private ?? parts.isPrivateMode());
       const row = { id, title, created_at, duration_ms, mime_type: meta.mimeType, ...files };
+      // If only the film was lost, the recording may still have its row, with everything that the user has made of it.
+      // Then this adds none, and only the files of that row change.
       await addRow(began, { ...row, is_private }, meta);
-      // If only the film was lost, the row is still there, with everything that the user has made of it.
       if (lost) await recordings.changeRecording(began, id, () => ({ mime_type: meta.mimeType, ...files }));
       // The file is named after the phone's id. On another computer, only the side file tells the title of the
       // recording.
@@ -183,6 +184,7 @@ export function createPhoneImport({ catalogue, recordings, meetings, settings, l
     });
 
   async function importMeeting(id: string, meta: PhoneFileMeta, began: LibraryContext): Promise<MeetingView | null> {
+    // An earlier version stored the phone's meetings as recordings.
     const old = await storedRow(id);
     const known = await meetingOf(id);
     const isLost = known?.keep_audio && !hasSound(known.folder_path) && existsSync(meta.filePath);
@@ -279,7 +281,9 @@ export function createPhoneImport({ catalogue, recordings, meetings, settings, l
     const known = await recordings.mapRecording(row);
     // Only confirm the recording if its file is here: the phone may then delete its own.
     if (known?.size_bytes) return known;
-    return (row ? null : await meetingOf(id)) ?? importCapture(id, meta, known, began);
+    const meeting = row ? null : await meetingOf(id);
+    if (meeting) return meeting;
+    return importCapture(id, meta, known, began);
   }
 
   /**
