@@ -164,6 +164,15 @@ export function createSlackConnection(outside: Outside) {
     pending.clear();
   }
 
+  /** Returns the code in an address that the user has copied from the browser, or null if there is none. */
+  function takePastedCode(pasted: string): SignInCode | null {
+    const code = parseCallbackCode(pasted);
+    if (!code) return null;
+    const verifier = pending.read()?.verifier ?? '';
+    pending.clear();
+    return { code, verifier };
+  }
+
   async function slackConnect(pasted = '', isInTheMiddle = false): Promise<SlackIdentity> {
     if (!slackApp().canSignIn) {
       throw userError('NO_SLACK_APP', 'Slack sign-in is not configured for this install.');
@@ -171,10 +180,7 @@ export function createSlackConnection(outside: Outside) {
     // Without a keyring, the new tokens are only in memory, and a restart would lose them.
     const restarts = !isInTheMiddle && secrets.secretStorageReady();
     const began = libraryContext();
-    const code = parseCallbackCode(pasted);
-    const verifier = (code && pending.read()?.verifier) || '';
-    if (code) pending.clear();
-    await finishSignIn(began, code ? { code, verifier } : await signInForCode(restarts));
+    await finishSignIn(began, takePastedCode(pasted) ?? (await signInForCode(restarts)));
     const found = await identity(slackShareToken());
     if (restarts) outside.restartIfQuiet();
     return found;
@@ -194,7 +200,7 @@ export function createSlackConnection(outside: Outside) {
   async function slackStatus(): Promise<SlackStatus> {
     await renewIfDue();
     const { ready, canSignIn, hostExchange } = slackApp();
-    const apart: SlackStatus = {
+    const disconnected: SlackStatus = {
       connected: false,
       hasCredentials: ready,
       canSignIn,
@@ -203,7 +209,7 @@ export function createSlackConnection(outside: Outside) {
       pendingSignIn: hasApproval(),
     };
     const token = slackShareToken();
-    if (!token || (ready && !userToken())) return apart;
+    if (!token || (ready && !userToken())) return disconnected;
     const connectedAs = (found: SlackIdentity): SlackStatus => ({
       connected: true,
       ...found,
@@ -219,10 +225,10 @@ export function createSlackConnection(outside: Outside) {
     } catch (error) {
       if (isRejectedAuthError(error)) {
         rejected.note(token);
-        return { ...apart, ended: true };
+        return { ...disconnected, ended: true };
       }
       const known = readSlackIdentity();
-      return known?.user || known?.team ? connectedAs(known) : apart;
+      return known?.user || known?.team ? connectedAs(known) : disconnected;
     }
   }
 

@@ -90,16 +90,13 @@ export function createSlackSignIn(outside: Outside) {
   }
 
   function takeReturn(values: URLSearchParams, response: ServerResponse) {
-    const [given, code, state] = ['error', 'code', 'state'].map((name) => values.get(name) ?? '') as [
-      string,
-      string,
-      string,
-    ];
+    const code = values.get('code') ?? '';
+    const state = values.get('state') ?? '';
+    const given = values.get('error') ?? '';
     // Any page can send the browser here without a state, and its words would be shown as Tavlo's.
     const error = given && (/^[a-z_]+$/.test(given) ? given : 'unknown_error');
-    const isFor = (expected: string | undefined) => expected !== undefined && (!state || state === expected);
     const record = pending.read();
-    const waiter = waiting && isFor(waiting.state) ? waiting : null;
+    const waiter = !state || state === waiting?.state ? waiting : null;
     const fail = (reason: string) =>
       doneHtml({
         title: 'Sign-in failed',

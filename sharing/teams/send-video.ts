@@ -168,16 +168,16 @@ export function createSendVideo({ graph, addressOf }: Graph) {
   return async function shareVideo(video: Video): Promise<TeamsShareResult> {
     const { self, userId, signal } = video;
     const wanted = userId.trim().toLowerCase();
-    if (wanted && [self.userId, self.email].some((own) => own.trim().toLowerCase() === wanted)) {
+    if (!wanted) throw userError('NOBODY_CHOSEN', 'Pick a coworker to send to.');
+    if ([self.userId, self.email].some((own) => own.trim().toLowerCase() === wanted)) {
       throw userError('cannot_dm_self', 'cannot_dm_self');
     }
-    if (!wanted) throw userError('NOBODY_CHOSEN', 'Pick a coworker to send to.');
     const chat = await openChat(video);
     const { id, webUrl = '' } = await upload(video);
     if (!id) throw userError('UPLOAD_REFUSED', REJECTED);
     const item = `${DRIVE}/items/${id}`;
     let { token } = video;
-    let isOut = false;
+    let isPosting = false;
     try {
       const fresh = await video.freshToken();
       // If another account is in use now, the new token belongs to that one.
@@ -187,10 +187,10 @@ export function createSendVideo({ graph, addressOf }: Graph) {
       const message = messageWith(await graph<Item>(item, { token, signal, query }), video);
       await letRead(item, video, token);
       video.beforeSending();
-      isOut = true;
+      isPosting = true;
       await graph(`${chat.path}/messages`, { token, method: 'POST', json: message });
     } catch (error) {
-      if (isOut && NO_ANSWER.includes((error as UserError).status)) throw deliveryUnknownError('Teams', error);
+      if (isPosting && NO_ANSWER.includes((error as UserError).status)) throw deliveryUnknownError('Teams', error);
       // Without its message, nobody would know what the file is for.
       await graph(item, { token, method: 'DELETE' }).catch(() => {});
       throw error;

@@ -145,13 +145,13 @@ export function createTeamsConnection(outside: Outside) {
     },
 
     async teamsStatus(): Promise<TeamsStatus> {
-      const apart = { connected: false, hasCredentials: teamsClientId() !== '', needsSignIn: true };
-      if (!tokens.teamsTokens) return apart;
+      const disconnected = { connected: false, hasCredentials: teamsClientId() !== '', needsSignIn: true };
+      if (!tokens.teamsTokens) return disconnected;
       try {
         const { self } = await ensureTeams();
         return { connected: true, ...self, hasCredentials: true, needsSignIn: false };
       } catch (error) {
-        return accessRevoked(error) ? { ...apart, ended: true } : apart;
+        return accessRevoked(error) ? { ...disconnected, ended: true } : disconnected;
       }
     },
 
