@@ -20,6 +20,7 @@ export function SaveFile({ recording, onBusy, onClose }: ShareScreenProps) {
       try {
         showSnack(t('savedFile', { name: await bridge().saveFile(recording.id) }));
       } catch (failure) {
+        // After a cancellation there is nothing left to do here either, so the dialog closes.
         if (!isShareCancelled(failure)) throw failure;
       }
       onClose();

@@ -58,7 +58,8 @@ export function SlackPanel({ recording, onBusy, onClose }: ShareScreenProps) {
       onClose();
     });
 
-  // After some failures the user has to sign in again, so the button for that must be visible.
+  // After some failures the user has to sign in again, so the button for that must be visible. Their messages name it,
+  // and its name is the same in every language.
   const canAdd = status && (status.connected ? /Add to Slack|sign in again/.test(error) : status.canSignIn);
   // Slack may take long to report its status, and the user is already typing a name.
   const mayBeConnected = status ? status.connected : !error;

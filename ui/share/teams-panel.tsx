@@ -13,6 +13,7 @@ import { teamsErrorMessage } from './share-errors';
 export function TeamsPanel({ recording, onBusy, onClose }: ShareScreenProps) {
   const { t } = useLocale();
   const [query, setQuery] = useState('');
+  // Asks again for each search, because access may have ended since.
   const [status, , readStatus, statusFailure] = useAnswer(null, () => bridge().teamsStatus(), [query]);
   const isConnected = Boolean(status?.connected);
   const find = async () =>
