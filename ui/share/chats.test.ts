@@ -1,5 +1,6 @@
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { openMainWindowPages, type StandIn } from '../../tests/main-window-page';
+import de from '../strings/de';
 
 declare const standIn: StandIn;
 
@@ -95,6 +96,22 @@ test("sends to people in Slack one after another, and retries only with those wh
     'Omar',
   ]);
   expect(errors).toEqual([]);
+});
+
+test('offers the sign-in to Slack again if the last one gave no access, in German too', async () => {
+  const { page } = await pages.open({ slackStatus: { connected: true, canSignIn: true } }, { lang: 'de' });
+  await page.evaluate(() => {
+    standIn.answers.slackContacts = () => Promise.reject(new Error('missing_scope'));
+    standIn.answers.slackConnect = () => Promise.reject(new Error('Slack did not issue a user token.'));
+  });
+  const click = (name: string) => page.getByRole('button', { name }).click();
+  await page.locator('[data-id=take-1]').hover();
+  await page.locator('[data-id=take-1]').getByRole('button', { name: de.share }).click();
+  await click(de.shareToSlack);
+  await page.keyboard.type('noa');
+  await click('Add to Slack');
+  await page.getByText(de.slackNeedsReinstall).waitFor();
+  expect(await page.getByRole('button', { name: 'Add to Slack' }).count()).toBe(1);
 });
 
 test('suggests colleagues in Teams who match the last typed text, and lets the user stop sending', async () => {

@@ -58,9 +58,10 @@ export function SlackPanel({ recording, onBusy, onClose }: ShareScreenProps) {
       onClose();
     });
 
-  // After some failures the user has to sign in again, so the button for that must be visible. Their messages name it,
-  // and its name is the same in every language.
-  const canAdd = status && (status.connected ? /Add to Slack|sign in again/.test(error) : status.canSignIn);
+  // After some failures the user has to sign in again, so the button for that must be visible. All but one of their
+  // messages name it.
+  const asksToSignIn = [t('addToSlack'), t('slackNeedsReinstall')].some((text) => error.includes(text));
+  const canAdd = status && (status.connected ? asksToSignIn : status.canSignIn);
   // Slack may take long to report its status, and the user is already typing a name.
   const mayBeConnected = status ? status.connected : !error;
   return (
