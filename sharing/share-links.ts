@@ -319,8 +319,8 @@ export function createShareLinks({ catalogue, recordings, findMeeting, settings,
 
   /**
    * Revokes all links of a recording or none: unless the service confirms each of them, nothing is deleted, and the
-   * user can try again. If the recording is being deleted, its links may stay in the catalogue for now: on a full disk,
-   * it can only be changed once the film is gone, and then they are deleted with the recording.
+   * user can try again. If the recording is being deleted, its links may stay in the catalogue for now. On a full disk,
+   * nothing can be written there until the film is gone, and deleting the recording removes them anyway.
    */
   async function revoke(began: LibraryContext, recordingId: string, isBeingDeleted = false): Promise<RevokedLinks> {
     const throwUnlessDeleting = (error: Error) => {
