@@ -98,10 +98,8 @@ async function begin(size = SIZE, drawing: Partial<ExportDrawing> = {}) {
   const shown = [0, 2000, 4000].map((startMs, index) => ({ picture: index % 2, startMs }));
   const quality = { fps: 30, videoBitsPerSecond: 1_000_000 };
   await open.edits.saveAnnotations('film', [BLUE]);
-  await open.exports.saveExport('film', await Promise.all(pictures), {
-    ...{ ...size, ...quality, shown, annotations: [BLUE] },
-    ...drawing,
-  });
+  const drawn = { ...size, ...quality, shown, annotations: [BLUE], ...drawing };
+  await open.exports.saveExport('film', await Promise.all(pictures), drawn, randomUUID());
 }
 
 const told = () => vi.waitFor(() => expect(news.at(-1)?.state).not.toMatch('running'), { timeout: 50_000 });

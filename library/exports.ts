@@ -72,6 +72,8 @@ export function createExports({
   const folderOf = (id: string, ...names: string[]) => workingFolder('exports', safeFileId(id), ...names);
   /** Recordings whose export the windows show as running, until they are told that it has ended. */
   const awaited = new Set<string>();
+  /** Exports that must not start any more: the user has cancelled them while a page was still sending their pictures. */
+  const cancelled = new Set<string>();
   function tellEnd(id: string, news: ExportNews) {
     awaited.delete(id);
     tell(id, news);
@@ -205,7 +207,13 @@ export function createExports({
 
   return {
     /** Starts an export. Windows are told about its progress. */
-    async saveExport(recordingId: string, pictures: PostedFile[], drawing: ExportDrawing): Promise<void> {
+    async saveExport(
+      recordingId: string,
+      pictures: PostedFile[],
+      drawing: ExportDrawing,
+      exportId: string,
+    ): Promise<void> {
+      if (cancelled.delete(exportId)) return;
       const { width, height, fps, videoBitsPerSecond } = drawing;
       // These values go into FFmpeg's arguments.
       if (![width, height, fps, videoBitsPerSecond].every(Number.isFinite)) throw new Error('An export has no size.');
@@ -217,7 +225,9 @@ export function createExports({
       jobs.start({ id: recordingId, drawing, folder }).catch(() => {});
     },
 
-    cancelExport(recordingId: string): void {
+    /** `exportId` is only needed if the export may not have started yet. */
+    cancelExport(recordingId: string, exportId?: string): void {
+      if (exportId) cancelled.add(exportId);
       if (jobs.has(recordingId)) jobs.forget(recordingId);
     },
   };

@@ -43,11 +43,11 @@ export const libraryOperations = {
   listNarration: request<[recordingId: string], NarrationSection[]>('list-narration'),
   saveAnnotations: request<[recordingId: string, annotations: RecordingAnnotation[]], true>('save-annotations'),
   saveExport: request<
-    [recordingId: string, pictures: Blob[], drawing: ExportDrawing],
+    [recordingId: string, pictures: Blob[], drawing: ExportDrawing, exportId: string],
     void,
-    [recordingId: string, pictures: PostedFile[], drawing: ExportDrawing]
+    [recordingId: string, pictures: PostedFile[], drawing: ExportDrawing, exportId: string]
   >('save-export'),
-  cancelExport: request<[recordingId: string], void>('cancel-export'),
+  cancelExport: request<[recordingId: string, exportId?: string], void>('cancel-export'),
   onExport: subscription<[recordingId: string, news: ExportNews]>('export-news'),
   saveNarrationSection: request<
     [recordingId: string, section: NarrationTimes, clip: Blob],

@@ -215,6 +215,36 @@ test('delays an export until a capture ends, lets the user cancel it until then,
   expect(await button.isEnabled()).toBe(true);
 });
 
+test('exports the latest drawings after an export was cancelled while its pictures were being sent', async () => {
+  const { page, requests, drawings } = await openTake('Hasty');
+  // Pictures are sent before the request that they belong to, so a later request can overtake it.
+  await page.evaluate(() => {
+    const { saveExport, cancelExport } = standIn.answers as Record<string, (...values: unknown[]) => Promise<void>>;
+    let arrived = 0;
+    const cancelled = new Promise<void>((resolve) => {
+      standIn.answers.cancelExport = (...values: unknown[]) => cancelExport?.(...values).then(resolve);
+    });
+    standIn.answers.saveExport = async (...values: unknown[]) => {
+      await cancelled;
+      await saveExport?.(...values);
+      arrived += 1;
+      Object.assign(window, { arrived });
+    };
+  });
+  const endCapture = library.beginCapture();
+  await page.getByRole('button', { name: 'Export' }).click();
+  await soon(async () => (await requests('saveExport')).length).toBe(1);
+  await page.getByRole('button', { name: 'Cancel' }).click();
+  await page.waitForFunction('window.arrived === 1');
+
+  await drawShape(page, [0.3, 0.2], [0.6, 0.9]);
+  await soon(async () => (await drawings()).length).toBe(1);
+  await page.getByRole('button', { name: 'Export' }).click();
+  await page.waitForFunction('window.arrived === 2');
+  endCapture();
+  expect(await page.getByText(/^Exported/).textContent()).toContain('Exported, with');
+});
+
 test('changes the colour of a drawing only while it has a frame', async () => {
   const { page, drawings } = await openTake('Framed');
   const colours = async () => (await drawings()).map(({ color }) => color);
