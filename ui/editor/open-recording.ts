@@ -14,14 +14,22 @@ export type OpenRecording = RecordingView & {
 
 const inTurn = createRecordQueues();
 
-const NOTHING_PENDING = { transcribe_pending: undefined, transcribe_error: undefined, summary_pending: undefined };
+/** Views don't have these fields while nothing is pending. Here they are `undefined` then, to replace earlier values. */
+const pendingOf = ({ transcribe_pending, transcribe_error, summary_pending }: RecordingView) => ({
+  transcribe_pending,
+  transcribe_error,
+  summary_pending,
+});
 
 type Outside = { murri: MurriBridge; onChange: (view: RecordingView) => void };
 
 /** Holds the open recording for its page, and saves the user's changes. */
 function keepRecording(first: RecordingView, { murri, onChange }: Outside) {
   const { id } = first;
+  /** The view that was last passed to `onChange`. The window passes it back to the page, where it isn't news. */
   let told = first;
+  /** The last update from outside the page. */
+  let arrived = first;
 
   /** Throws an error without a message, so that the screen uses its own words for what could not be saved. */
   const viewOf = async (saving: Promise<RecordingView | null>) => {
@@ -58,6 +66,7 @@ function keepRecording(first: RecordingView, { murri, onChange }: Outside) {
       },
       async readAll() {
         const view: Partial<RecordingView> = await murri.getRecording(id).catch(() => ({}));
+        const arrivedBefore = arrived;
         const { has_transcript, has_ai_notes } = { ...keeper.shown(), ...view };
         const [transcript, notes] = await Promise.allSettled([
           has_transcript ? murri.loadTranscript(id) : '',
@@ -65,6 +74,8 @@ function keepRecording(first: RecordingView, { murri, onChange }: Outside) {
         ]);
         return {
           ...view,
+          // An update that has arrived while the texts were being read is newer than this view.
+          ...(arrived !== arrivedBefore && pendingOf(arrived)),
           // A text that could not be read keeps its last known value.
           ...(transcript.status === 'fulfilled' && { transcript: transcript.value }),
           ...(notes.status === 'fulfilled' && { notes: notes.value }),
@@ -81,10 +92,12 @@ function keepRecording(first: RecordingView, { murri, onChange }: Outside) {
 
   return {
     ...keeper,
-    /** Applies a change from outside the page. Fields such as `summary_pending` are missing when nothing is pending. */
+    /** Applies a change from outside the page. */
     arrive(view: RecordingView) {
+      if (view === told) return;
+      arrived = view;
       const annotations = view.annotations ?? keeper.shown().annotations;
-      if (view !== told) void keeper.arrive({ ...NOTHING_PENDING, ...view, annotations });
+      void keeper.arrive({ ...view, ...pendingOf(view), annotations });
     },
   };
 }
