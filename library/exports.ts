@@ -35,6 +35,7 @@ export type ExportNews =
 
 /**
  * Only finished exports are saved to disk: the next start can store them, but it doesn't have the drawings to make one.
+ * `made.of` is the fingerprint of what the export contains.
  */
 type ExportJob = Job & { drawing?: ExportDrawing; folder?: string; made?: { path: string; of: string } };
 

@@ -119,6 +119,7 @@ type LayerProps = { player: CapturePlayerState; annotations: CaptureAnnotationsS
 /** Where the user pressed, the drawing there, and the drawing that moves with the pointer. */
 type Press = { at: Point; hit?: Drawing; moved?: Drawing };
 type InHand = { pressed?: Press; stroke?: Drawing; dragged?: Drawing };
+/** A text in its open field. Its `id` is null if it's a new one. */
 type Label = { id: string | null; place: Point; startMs: number; text: string };
 
 // --- On the picture -------------------------------------------------------------------------------------------------
@@ -145,7 +146,7 @@ export function DrawLayer({ player, annotations }: LayerProps) {
     return { drawings: visible, framed: visible.find(({ id }) => id === (dragged ?? selected)?.id) };
   });
 
-  const take = (now: InHand) => {
+  const setInHand = (now: InHand) => {
     inHand.current = now;
     paintSoon();
   };
@@ -191,7 +192,9 @@ export function DrawLayer({ player, annotations }: LayerProps) {
       return change((all) => all.filter(({ id }) => id !== hit?.id));
     }
     const pressed = { at: point, hit, moved: movedFrom(point, hit) };
-    take(pressed.moved || tool === 'text' ? { pressed } : { pressed, stroke: newStroke(tool, point, look(nowMs())) });
+    setInHand(
+      pressed.moved || tool === 'text' ? { pressed } : { pressed, stroke: newStroke(tool, point, look(nowMs())) },
+    );
   }
 
   function move(event: PointerEvent) {
@@ -199,14 +202,14 @@ export function DrawLayer({ player, annotations }: LayerProps) {
     if (!pressed) return;
     const { at, moved } = pressed;
     const point = pointAt(event);
-    if (stroke) take({ pressed, stroke: { ...stroke, points: [...stroke.points, point] } });
+    if (stroke) setInHand({ pressed, stroke: { ...stroke, points: [...stroke.points, point] } });
     else if (moved && (dragged || !isClick({ points: [at, point] })))
-      take({ pressed, dragged: moveBy(moved, { x: point.x - at.x, y: point.y - at.y }) });
+      setInHand({ pressed, dragged: moveBy(moved, { x: point.x - at.x, y: point.y - at.y }) });
   }
 
   function release() {
     const { pressed, stroke, dragged } = inHand.current;
-    take({});
+    setInHand({});
     if (stroke && !isClick(stroke)) add(stroke);
     else if (dragged) {
       select(dragged.id);

@@ -68,6 +68,7 @@ function OneCapture({ recording: given, onChange, onBack, onRecover, exportRef }
   const awaited = useAwaitedSummary(recording, texts.summary, transcription);
   const [shots] = useAnswer(null, () => bridge().recordingShots(recording.id));
   const openText = { notes: recording.notes, prose: recording.transcript, narration: '' }[panel];
+  // Other messages can replace the progress of a running export. When they are gone, it is shown again.
   const shownStatus = status || (exporting.running ? exporting.status : '');
   const isUnreadable = openText === null && recording.textsWereRead;
 

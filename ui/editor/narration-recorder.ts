@@ -88,6 +88,7 @@ export function createNarrationRecorder(microphone: MediaStream, { onHearing, on
     const { recorder, finished } = recordSection(microphone, video);
     current = recorder;
     sections.push(finished);
+    // If this recorder wasn't stopped by `endSection`, its microphone is gone.
     recorder.addEventListener('stop', () => current === recorder && onLost());
     onHearing(true);
   }

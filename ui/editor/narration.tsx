@@ -57,6 +57,7 @@ export function useNarration({ recordingId, player, onStatus }: Outside) {
   const hasUnsaved = useSyncExternalStore(watch, () => unsavedOf(recordingId).length > 0);
   const hasLeft = useRef(false);
   const [voice, setVoice] = useState<HTMLAudioElement | null>(null);
+  /** The microphone while it is being opened, then the recorder. Null while the user isn't recording. */
   const speaking = useRef<NarrationRecorder | Promise<MediaStream> | null>(null);
   const speaks = (now: typeof speaking.current) => {
     speaking.current = now;

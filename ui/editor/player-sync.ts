@@ -42,7 +42,7 @@ export function playNarration(
   sections: () => readonly NarrationSection[] | null,
 ) {
   const ending = new AbortController();
-  let given = '';
+  let loadedId = '';
   const follow = () => {
     const section = sectionAt(sections() ?? [], video.currentTime * 1000);
     if (!section) {
@@ -50,8 +50,8 @@ export function playNarration(
       return;
     }
     const offset = video.currentTime - section.startMs / 1000;
-    if (given !== section.id) {
-      given = section.id;
+    if (loadedId !== section.id) {
+      loadedId = section.id;
       voice.src = mediaSource(section.url);
       voice.currentTime = offset;
     } else if (isApart(voice.currentTime, offset)) voice.currentTime = offset;

@@ -154,10 +154,13 @@ export function useCapturePlayer(recording: RecordingView) {
     seek(seconds);
     video?.play().catch(() => {});
   };
+  /** Only for `CapturePlayer`, which reports here what its video does. */
   const own = { giveUp: isExport ? showCapture : giveUp, setVideo, setLength, playing, setPlaying, setIsSound };
   /** Whether there is a picture to draw on. */
   const hasPicture = url !== '' && !isSound;
-  const showExport = () => isHeld || setPlayed('export');
+  const showExport = () => {
+    if (!isHeld) setPlayed('export');
+  };
   const shown = { isExport, showCapture, showExport, holdFilm };
   return { url, failure, voiceoverUrl, clock, video, duration, hasPicture, seek, playFrom, ...shown, own };
 }

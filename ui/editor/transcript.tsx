@@ -87,7 +87,7 @@ function toNextStamp(event: KeyboardEvent<HTMLElement>) {
 /** Scrolls to the paragraph that is being played, unless the user has scrolled away from the previous one. */
 function useFollowing(list: RefObject<HTMLElement | null>, heard: string) {
   const last = useRef<Element | null>(null);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: with every step of the marks
+  // biome-ignore lint/correctness/useExhaustiveDependencies: whenever other paragraphs are marked
   useLayoutEffect(() => {
     const now = list.current?.querySelector('.current');
     if (!list.current || !now) return;
@@ -95,10 +95,10 @@ function useFollowing(list: RefObject<HTMLElement | null>, heard: string) {
     const before = last.current?.getBoundingClientRect();
     const { top, bottom } = now.getBoundingClientRect();
     last.current = now;
-    const isLeft = before && (before.bottom < view.top || before.top > view.bottom);
-    if (isLeft || (top >= view.top && bottom <= view.bottom)) return;
-    const way = top - view.top - view.height / 4;
-    list.current.scrollBy({ top: way, behavior: Math.abs(way) < view.height ? 'auto' : 'instant' });
+    const hasScrolledAway = before && (before.bottom < view.top || before.top > view.bottom);
+    if (hasScrolledAway || (top >= view.top && bottom <= view.bottom)) return;
+    const distance = top - view.top - view.height / 4;
+    list.current.scrollBy({ top: distance, behavior: Math.abs(distance) < view.height ? 'auto' : 'instant' });
   }, [heard]);
 }
 

@@ -97,7 +97,7 @@ export function useTranscription({ recording, keeper, transcript, onStatus, onAn
     if (asked) onAnswered();
   }, [running, transcript]);
   const wasPending = useRef(pending);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: only when the main process has come to an end by itself
+  // biome-ignore lint/correctness/useExhaustiveDependencies: only when a transcription has ended
   useEffect(() => {
     if (wasPending.current && !pending && !asked && !recording.has_transcript && !error) onStatus(t('noSpeech'));
     wasPending.current = pending;
