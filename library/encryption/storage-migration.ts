@@ -70,6 +70,8 @@ type MigrationResult =
   | { completed: false; error: string }
   | ({ completed: true; duration: number } & Omit<MigrationProgress, 'phase' | 'currentFile'>);
 
+const ANOTHER_ACCOUNT: MigrationResult = { completed: false, error: 'Another account is signed in' };
+
 /** What tells whether a recording has to be encrypted, and where it is. */
 type Listed = Pick<RecordingView, 'id' | 'mime_type' | 'video_path' | 'thumb_path'>;
 
@@ -185,6 +187,8 @@ export function createStorageMigration(outside: Outside) {
     await save(state);
 
     const recordings = await listRecordings();
+    // The list can already be that of the next account. Without the files of this one, the work would seem completed.
+    if (!isAccountUnchanged(libraryContext, context)) return ANOTHER_ACCOUNT;
     const files = new Set<string>();
     for await (const path of findFilesToEncrypt(recordings, folder, olderMeetingFolders())) files.add(path);
     const plain: string[] = [];
@@ -215,7 +219,7 @@ export function createStorageMigration(outside: Outside) {
       }
       if (!isAccountUnchanged(libraryContext, context)) {
         await save(state);
-        return { completed: false, error: 'Another account is signed in' };
+        return ANOTHER_ACCOUNT;
       }
       const outcome = await encryptOneFile(state, path, folder);
       counts[outcome] += 1;
