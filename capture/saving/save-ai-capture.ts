@@ -14,9 +14,6 @@ import { logSaving, type SaveOnce } from './save-once';
 
 export type AiFinishRequest = Omit<FinishRequest, 'thumb'>;
 
-/** How long to wait for the last screenshots and the end of the sound. Nothing comes after them. */
-const WRITES_LIMIT_MS = 5_000;
-
 type Outside = {
   staging: Pick<Staging, 'remove'>;
   running: Pick<RunningCaptures, 'sessions' | 'dropSession' | 'requireWritten'>;
@@ -36,7 +33,7 @@ export function createSaveAiCapture({ staging, running, saveOnce, folders, moves
     request: AiFinishRequest,
   ): Promise<RecordingView | null> {
     const { dir } = session;
-    await running.requireWritten(session, WRITES_LIMIT_MS);
+    await running.requireWritten(session);
     const shots = stagedShots(dir);
     if (fileSizeBytes(session.media) === 0 && shots.length === 0) {
       running.dropSession(id);
