@@ -9,7 +9,7 @@ import { writePrivateMark } from './private-mark';
 import type { RecordingRow } from './recording-view';
 import { readSidecar, writeSidecar } from './sidecar';
 
-/** The columns that a new row can set. */
+/** The columns that a new row can set, also one that is made again from the library folder. */
 const COLUMNS = [
   'id',
   'title',
