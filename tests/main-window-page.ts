@@ -98,7 +98,7 @@ function remoteOf(page: Page) {
       page.evaluate(
         async ([event, news]) => {
           (window as unknown as { standIn: StandIn }).standIn.push(event, ...news);
-          await new Promise((shown) => requestIdleCallback(shown));
+          await new Promise((shown) => requestIdleCallback(shown, { timeout: 1000 }));
         },
         [name, values] as const,
       ),

@@ -125,7 +125,7 @@ test.each([
   expect(await requests('quit')).toEqual([]);
   await page.evaluate(async () => {
     (window as unknown as { saved: (answer: object) => void }).saved({});
-    await new Promise((shown) => requestIdleCallback(shown));
+    await new Promise((shown) => requestIdleCallback(shown, { timeout: 1000 }));
   });
   expect(await requests('quit')).toEqual(clicks.length ? [] : [[]]);
   expect(errors).toEqual([]);

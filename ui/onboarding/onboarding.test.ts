@@ -66,7 +66,7 @@ test('keeps a service connected if an older status arrives late', async () => {
   const slack = page.locator('.permission-row', { hasText: 'Slack' });
   await slack.getByRole('button', { name: 'Connect' }).click();
   await slack.getByText('Connected').waitFor();
-  await page.evaluate('answerLate(); new Promise((shown) => requestIdleCallback(shown))');
+  await page.evaluate('answerLate(); new Promise((shown) => requestIdleCallback(shown, { timeout: 1000 }))');
   expect(await slack.getByText('Connected').isVisible()).toBe(true);
   expect(errors).toEqual([]);
 });
