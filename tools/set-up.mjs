@@ -43,7 +43,7 @@ const isCompiled = () => existsSync(compiledFor) && readFileSync(compiledFor, 'u
 
 /**
  * Returns the setting with which packages are compiled with the running Node's own headers. Downloading others would
- * need access to another server.
+ * need access to another server, and the user's own setting may name those of another Node.
  */
 function headersBesideNode() {
   const prefix = dirname(dirname(realpathSync(process.execPath)));
@@ -57,7 +57,7 @@ function headersBesideNode() {
 }
 
 const npm = (what, ...words) =>
-  runStep(what, 'npm', [...words, '--no-progress', '--loglevel=error'], { ...headersBesideNode(), ...process.env });
+  runStep(what, 'npm', [...words, '--no-progress', '--loglevel=error'], headersBesideNode());
 
 /**
  * Compiles only the packages that may run scripts. They are passed by name, because older versions of npm ignore that
