@@ -101,8 +101,9 @@ export async function buildSpeechTools() {
   console.log('Building the speech tools …');
   mkdirSync(work, { recursive: true });
   // A start and a test run in the same checkout may both find the tools missing.
-  const turn = ['flock', join(dirname(work), '.speech-tools.lock'), process.execPath, fileURLToPath(import.meta.url)];
-  const [code] = await once(spawn(turn[0], [...turn.slice(1), LOCKED], { stdio: 'inherit' }), 'exit');
+  const lock = join(dirname(work), '.speech-tools.lock');
+  const thisScript = [process.execPath, fileURLToPath(import.meta.url), LOCKED];
+  const [code] = await once(spawn('flock', [lock, ...thisScript], { stdio: 'inherit' }), 'exit');
   if (code === 0) return;
   // Leftover files may be the reason, for example if the checkout was moved.
   rmSync(work, { recursive: true, force: true });

@@ -38,9 +38,9 @@ async function start({ again = false } = {}) {
   const { findLocalServices, startLocalServices, environmentFor } = require(
     join(built, 'tools', 'services', 'index.js'),
   );
-  // If the program is already running, a second start usually only shows its window. If the first copy turns out to
-  // have just ended, its services are gone as well. Services that remain belong to a program with other data, and are
-  // shared.
+  // If there are services, the program is usually running already, and the new copy only shows its window. But if the
+  // first copy has just ended, its services end too, and the new copy asks for another start (`again`). Services that
+  // still exist then belong to a program with other data, which shares them with this one.
   const found = await findLocalServices(folder);
   const services = found ?? (await startLocalServices({ folder }));
   const environment = { ...environmentFor(services), ...process.env };
@@ -58,6 +58,7 @@ async function start({ again = false } = {}) {
     });
     running = child;
     noteRunning(child.pid);
+    /** How the program wants to end: 'quit', 'restart' or 'start anew'. Empty if it ends without saying so. */
     let wish = '';
     child.on('message', (message) => {
       wish = String(message);
@@ -78,5 +79,8 @@ async function start({ again = false } = {}) {
 await start().catch(failSetUp);
 // Signals must end the program before this script, because the program needs the services until the end.
 for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) {
-  process.on(signal, () => running.kill(signal) || process.exit(1));
+  process.on(signal, () => {
+    const isSent = running.kill(signal);
+    if (!isSent) process.exit(1);
+  });
 }

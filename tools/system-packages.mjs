@@ -161,6 +161,7 @@ function updateLists(names) {
 async function installDebianPackages(missing, servers) {
   // In a terminal, sudo can ask for the password.
   const maySudo = present(['sudo']) && (process.stdin.isTTY || maySudoUnasked());
+  // Whether apt offers a package is only known once it has its lists.
   const mayInstall = (isRoot || maySudo) && (knowsPackages() || updateLists(missing));
   const offered = missing.filter((name) => !mayBeLacking(name) || isOffered(name));
   const lacksBrowser = missing.includes('chromium') && !offered.includes('chromium');
@@ -171,7 +172,9 @@ async function installDebianPackages(missing, servers) {
   const byHand = packages.length
     ? `Tavlo needs more packages. To install them, run: ${present(['sudo']) ? `sudo ${command}` : `su - -c "${command}"`}`
     : NO_BROWSER;
-  if (!packages.length && !lacksBrowser && !(mayInstall && servers.length)) return;
+  const installsNothing = !packages.length && !lacksBrowser;
+  // Updating the lists then only helps to download the sound servers.
+  if (installsNothing && !(mayInstall && servers.length)) return;
   if (!mayInstall) throw new Error(byHand);
 
   const folder = mkdtempSync(join(tmpdir(), 'tavlo-packages-'));

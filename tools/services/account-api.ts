@@ -248,7 +248,7 @@ export function accountApiRoutes({ records, sessions, storage, handoffs, console
     ],
   ];
 
-  const ownShareKey = (person: Person, key: unknown) =>
+  const isOwnShareKey = (person: Person, key: unknown) =>
     text(key).startsWith(`users/${person.id}/shares/`) && !text(key).includes('..');
 
   const shareRoutes: Route[] = [
@@ -273,7 +273,7 @@ export function accountApiRoutes({ records, sessions, storage, handoffs, console
       '/shares/upload/abort',
       signedIn(async (person, call) => {
         const { keys } = await call.json();
-        for (const key of Array.isArray(keys) ? keys : []) if (ownShareKey(person, key)) storage.remove(key);
+        for (const key of Array.isArray(keys) ? keys : []) if (isOwnShareKey(person, key)) storage.remove(key);
       }),
     ],
     [
@@ -282,9 +282,9 @@ export function accountApiRoutes({ records, sessions, storage, handoffs, console
       signedIn(async (person, call) => {
         const given = await call.json();
         const keys = [given.videoKey, given.transcriptKey].filter(Boolean);
-        const ours = given.storageSource === 'global';
+        const isInOurStorage = given.storageSource === 'global';
         if (!keys.length) throw new Refusal(422, 'There is nothing to share.');
-        if (ours && !keys.every((key) => ownShareKey(person, key) && storage.has(text(key)))) {
+        if (isInOurStorage && !keys.every((key) => isOwnShareKey(person, key) && storage.has(text(key)))) {
           throw new Refusal(422, 'The shared files did not arrive. Try again.');
         }
         const days = [1, 7, 30, 90].find((offered) => offered === given.retentionDays) ?? 7;
@@ -303,7 +303,8 @@ export function accountApiRoutes({ records, sessions, storage, handoffs, console
         };
         records.shares.push(share);
         records.save();
-        const read = (key: string | null) => (ours && key ? storage.sign('get', key, days * DAY_MS) : undefined);
+        const read = (key: string | null) =>
+          isInOurStorage && key ? storage.sign('get', key, days * DAY_MS) : undefined;
         return {
           share: { id: share.id, expiresAt: share.expiresAt },
           watchUrl: `${consoleAddress()}/watch/${share.id}`,
@@ -319,7 +320,7 @@ export function accountApiRoutes({ records, sessions, storage, handoffs, console
         const share = records.shares.find(({ id, personId }) => id === call.params.shareId && personId === person.id);
         if (!share) throw new Refusal(404, 'This share no longer exists.');
         for (const key of [share.videoKey, share.transcriptKey])
-          if (ownShareKey(person, key)) storage.remove(text(key));
+          if (isOwnShareKey(person, key)) storage.remove(text(key));
         records.shares = records.shares.filter((other) => other !== share);
         records.save();
       }),

@@ -238,10 +238,10 @@ export function calendarHostRoutes({ records, folder, address, accessTokenSecond
     return answerFor(host, known.account, known.grant, host === 'microsoft');
   }
 
-  function answerFor(host: CalendarHost, { email }: CalendarAccount, grant: Grant, isReplaced: boolean): Answer {
+  function answerFor(host: CalendarHost, { email }: CalendarAccount, grant: Grant, getsRefreshToken: boolean): Answer {
     // Microsoft only issues a refresh token to programs that have asked for `offline_access`.
     const isLasting = host === 'google' || grant.scopes.includes('offline_access');
-    const refreshToken = isReplaced && isLasting ? randomToken() : '';
+    const refreshToken = getsRefreshToken && isLasting ? randomToken() : '';
     if (refreshToken) grant.refreshToken = digest(refreshToken);
     records.save();
     const exp = Math.floor(Date.now() / 1000) + accessTokenSeconds;

@@ -83,7 +83,9 @@ export function hostedAuthRoutes({ records, sessions }: { records: Records; sess
         const scope = call.url.searchParams.get('scope') ?? 'global';
         for (const { id, personId, kind } of records.logins) {
           if (personId !== person.id || kind !== 'hosted') continue;
-          if (scope === 'global' || (id === loginId) === (scope === 'local')) records.endLogin(id);
+          if (scope === 'local' && id !== loginId) continue;
+          if (scope === 'others' && id === loginId) continue;
+          records.endLogin(id);
         }
         return { status: 204 };
       }),

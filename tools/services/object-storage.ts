@@ -32,7 +32,8 @@ export function createObjectStorage(folder: string, secret: string, address: () 
   // Keys come from outside and contain slashes, but their digests are safe file names.
   const fileOf = (key: string) => join(objects, digest(key));
 
-  function check(call: Call, action: 'put' | 'get'): string {
+  /** Returns the file to which a signed address leads. Refuses the request if the signature isn't valid. */
+  function signedFile(call: Call, action: 'put' | 'get'): string {
     const key = call.params.rest ?? '';
     const expires = call.url.searchParams.get('expires') ?? '';
     const signature = call.url.searchParams.get('signature') ?? '';
@@ -42,14 +43,14 @@ export function createObjectStorage(folder: string, secret: string, address: () 
   }
 
   async function receive(call: Call): Promise<Answer> {
-    const file = check(call, 'put');
+    const file = signedFile(call, 'put');
     if (Number(call.header('content-length')) > LARGEST_PUT) throw new Refusal(400, 'EntityTooLarge');
     await receiveFile(call, file);
     return { status: 200, json: {} };
   }
 
   function deliver(call: Call): Answer {
-    const file = check(call, 'get');
+    const file = signedFile(call, 'get');
     if (!existsSync(file)) throw new Refusal(404, 'This file no longer exists.');
     const types: Record<string, string> = { mp4: 'video/mp4', webm: 'video/webm', txt: 'text/plain; charset=utf-8' };
     const type = types[(call.params.rest ?? '').split('.').at(-1) ?? ''] ?? 'application/octet-stream';

@@ -105,6 +105,7 @@ export function openRecords(folder: string) {
     calendarAccounts: [],
     slack: sampleWorkspace(),
   };
+  // Sets a damaged file aside, so that the services start with empty records.
   if (existsSync(file)) preserveUnreadable(file);
   const content: Content = existsSync(file) ? { ...empty, ...JSON.parse(readFileSync(file, 'utf8')) } : empty;
 

@@ -125,9 +125,10 @@ export function slackRoutes({ records, folder, address }: Outside): Route[] {
     if (form.get('client_id') !== LOCAL_SLACK_CLIENT) refuse('invalid_client_id');
     if (form.get('grant_type') !== 'refresh_token') refuse('bad_client_secret');
     const held = digest(form.get('refresh_token') ?? '');
-    const known = slack.grants.findIndex(({ refreshToken }) => refreshToken === held);
-    const [spent] = known < 0 ? [] : slack.grants.splice(known, 1);
-    return spent ? grantAccess(spent) : refuse('invalid_refresh_token');
+    const spent = slack.grants.find(({ refreshToken }) => refreshToken === held);
+    if (!spent) return refuse('invalid_refresh_token');
+    slack.grants.splice(slack.grants.indexOf(spent), 1);
+    return grantAccess(spent);
   }
 
   function grantAccess({ userId, scope }: { userId: string; scope: string }): Answer {

@@ -111,11 +111,14 @@ function revised(summary: string, instruction: string): string {
   return point && heading >= 0 ? lines.toSpliced(heading + 2, 0, `- ${point}`).join('\n') : summary;
 }
 
-const TASK = /^(\p{L}[\p{L} .'’-]{0,38}): (.+)$|^(.+?) — (\p{L}[\p{L} .'’-]*?)(?: \(due ([\d-]+)\))?$/u;
+/** "Omar: Send the report" */
+const TASK_AFTER_NAME = /^(?<who>\p{L}[\p{L} .'’-]{0,38}): (?<what>.+)$/u;
+/** "Send the report — Omar (due 2025-12-15)" */
+const TASK_BEFORE_NAME = /^(?<what>.+?) — (?<who>\p{L}[\p{L} .'’-]*?)(?: \(due (?<due>[\d-]+)\))?$/u;
 
-/** Turns "Omar: Send the report" or "Send the report — Omar (due 2025-12-15)" into a sentence. */
+/** Turns a task into a sentence: "Omar promised to send the report by 2025-12-15". */
 function promiseIn(line: string): string | null {
-  const [, owner, task, what = task, who = owner, due] = line.match(TASK) ?? [];
+  const { who, what, due } = (line.match(TASK_AFTER_NAME) ?? line.match(TASK_BEFORE_NAME))?.groups ?? {};
   if (!what || !who) return null;
   return `${who} promised to ${what.charAt(0).toLowerCase()}${what.slice(1).replace(/\.$/, '')}${due ? ` by ${due}` : ''}`;
 }
