@@ -84,8 +84,10 @@ test('ends an install if the server stops responding, the time is up or there is
     // The time may be up before the download begins. Then the fault is still waiting for the next one.
     speakAgain();
   }
-  disturb({ status: 503 });
+  // Affects all downloads, because the next request may still be a late one from the install above.
+  const deliverAgain = services.disturb({ service: 'modelHub', path: '/stored/*', status: 503 });
   await expect(whisperHere().install()).rejects.toThrow('Download failed (503).');
+  deliverAgain();
 
   const bare = whisperHere({ vendor: undefined, platform: 'darwin', architecture: 'x64', environment: {} });
   await expect(bare.install()).rejects.toThrow('Reinstall Tavlo');
