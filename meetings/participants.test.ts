@@ -134,8 +134,8 @@ test('removes a person from all texts, but not words that only look like the nam
   expect(renameInSummary('speaker 2 sends it to Speaker 21.', 'Speaker 2', 'Dana')).toBe(
     'Dana sends it to Speaker 21.',
   );
-  expect(renameInSummary('On the other hand, Other sends it.', 'Other', 'Dana')).toBe(
-    'On the other hand, Dana sends it.',
+  expect(renameInSummary('## Other topics\n- On the other hand, Other sends it.', 'Other', 'Dana')).toBe(
+    '## Other topics\n- On the other hand, Dana sends it.',
   );
   expect(renameInSummary('spk_2 sends it.', 'SPK_2', 'Dana')).toBe('Dana sends it.');
 });

@@ -272,12 +272,18 @@ export function withParticipants(transcript: string, userName: string, confirmed
 const replaceAttendeeName = (attendees: readonly string[], from: string, to: string) =>
   realNames([...without(attendees, from), cleaned(to)]);
 
+/** Before one of these words, "Other" isn't the voice of that name, as in "Other topics". */
+const THINGS = 'action items|attendees|decisions|ideas|items|matters|options|participants|people|tasks|things|topics';
+
 export function renameInSummary(summary: string, from: string, to: string): string {
   const before = cleaned(from);
   if (!before || nameKey(before) === nameKey(to)) return summary;
   // Matches both names, because one can be part of the other: "Bo Berg" must not become "Bo Berg Berg".
   const names = [before, to].sort((a, b) => b.length - a.length).map(namePattern);
-  const mentions = new RegExp(String.raw`(?<![\p{L}\p{N}])(?:${names.join('|')})(?![\p{L}\p{N}])`, 'giu');
+  const mentions = new RegExp(
+    String.raw`(?<![\p{L}\p{N}])(?:${names.join('|')})(?![\p{L}\p{N}]| (?:${THINGS})\b)`,
+    'giu',
+  );
   return summary.replace(mentions, (mention) => {
     const isMeant = nameKey(mention) === nameKey(before) && !isMereWord(mention);
     return isMeant ? to : mention;
