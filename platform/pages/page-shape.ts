@@ -196,6 +196,8 @@ function drawnBoxes(
     if (style.display === 'none' || Number(style.opacity) < 0.02) return;
     const rect = element.getBoundingClientRect();
     const edges = scaled(rect);
+    // Styles give lengths without the CSS zoom, but positions include it.
+    const zoom = element.currentCSSZoom;
     const inside =
       covered &&
       edges.left >= covered.left &&
@@ -207,11 +209,11 @@ function drawnBoxes(
     if (!inside && style.visibility === 'visible') {
       if (element instanceof HTMLCanvasElement) for (const edge of strokesOf(element, edges)) strokes.push(edge);
       else if (isPicture(element) || hasBackground(style)) {
-        addRounded(edges, cornerRadius(style, rect) * scale, add);
+        addRounded(edges, cornerRadius(style, rect, zoom) * scale, add);
         // The round corners don't matter here, because content that reaches into them is clipped.
         around = edges;
       } else {
-        addBorders(style, edges, scale, add);
+        addBorders(style, edges, scale * zoom, add);
         addText(element);
       }
     }
@@ -234,9 +236,9 @@ const isSeen = (colour: string) => !/^rgba\(.*, 0(\.0\d*)?\)$|^transparent$/.tes
 const hasBackground = (style: CSSStyleDeclaration) =>
   isSeen(style.backgroundColor) || style.backgroundImage !== 'none' || style.backdropFilter !== 'none';
 
-function cornerRadius(style: CSSStyleDeclaration, { width, height }: DOMRect): number {
+function cornerRadius(style: CSSStyleDeclaration, { width, height }: DOMRect, zoom: number): number {
   const given = Number.parseFloat(style.borderTopLeftRadius) || 0;
-  const wanted = style.borderTopLeftRadius.includes('%') ? (given / 100) * width : given;
+  const wanted = style.borderTopLeftRadius.includes('%') ? (given / 100) * width : given * zoom;
   return Math.min(wanted, width / 2, height / 2);
 }
 

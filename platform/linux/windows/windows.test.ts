@@ -367,6 +367,16 @@ test('shows only the drawn parts of an overlay, which takes the mouse only when 
   overlay.setClickThrough(true);
   await soon(async () => expect(await display.colourAt(250, 370)).toBe('#00ff00'));
   expect(await display.colourAt(104, 304)).toBe('#ff0000'); // outside the round corner
+  // The recording bar sets this zoom when the user has enlarged Tavlo or made it smaller.
+  await overlay.evaluate(
+    `document.documentElement.style.zoom = 2; document.querySelector('#bar').style.borderRadius = '20px'`,
+  );
+  await soon(async () => expect(await display.colourAt(500, 680)).toBe('#00ff00'));
+  expect(await display.colourAt(208, 608)).toBe('#ff0000');
+  await overlay.evaluate(
+    `document.documentElement.style.zoom = ''; document.querySelector('#bar').style.borderRadius = ''`,
+  );
+  await soon(async () => expect(await display.colourAt(250, 370)).toBe('#00ff00'));
 
   const colours = new Set<string>();
   await overlay.evaluate(`document.body.insertAdjacentHTML('beforeend', ${JSON.stringify(slowPicture)})`);
