@@ -1,5 +1,6 @@
 import type { XEvent } from 'x11';
-import type { Rectangle } from '../../index';
+import type { Point, Rectangle } from '../../index';
+import { reply } from '../x11/x-link';
 import type { HostState, PointerInput, Screen } from './host-windows';
 import { boxesOf, POINTER_EVENTS, SHAPE_BOUNDING, SHAPE_INPUT, type WindowShape } from './window-shape';
 
@@ -24,6 +25,8 @@ export function createFittedShape(
   let clickThrough = false;
   let isShown = false;
   let area: Rectangle = { x: 0, y: 0, width: 1, height: 1 };
+  /** Where our window should be on the screen. */
+  let place: Point = { x: 0, y: 0 };
   const clip = X.AllocID();
   X.CreateWindow(clip, id, 0, 0, 1, 1, 0, 0, INPUT_OUTPUT, 0, { backgroundPixmap: 0 });
   X.MapWindow(clip);
@@ -36,7 +39,8 @@ export function createFittedShape(
     const needed = clickThrough ? around(seen) : { x: 0, y: 0, width, height };
     if (!mapped || !child || !needed) return hide();
     area = needed;
-    X.ConfigureWindow(id, { ...area, x: bounds.x + area.x, y: bounds.y + area.y });
+    place = { x: bounds.x + area.x, y: bounds.y + area.y };
+    X.ConfigureWindow(id, { ...area, ...place });
     X.ConfigureWindow(clip, { x: -area.x, y: -area.y, width, height });
     shape?.Rectangles(0, SHAPE_BOUNDING, clip, 0, 0, seen);
     shape?.Rectangles(0, SHAPE_INPUT, id, 0, 0, clickThrough ? [] : [[0, 0, area.width, area.height]]);
@@ -47,6 +51,21 @@ export function createFittedShape(
   function hide() {
     if (isShown) X.UnmapWindow(id);
     isShown = false;
+  }
+
+  /**
+   * KDE sometimes renews the frames of all windows, for example after a change of the scale or of its settings. By
+   * mistake, our window gets one as well. KDE also moves it to the corner of the screen, and its buttons can stop
+   * working. When our window is hidden and shown again, the frame is gone.
+   */
+  async function heardMove({ x, y }: XEvent) {
+    if (x !== 0 || y !== 0) return;
+    const wanted = place;
+    // We may have moved it since. The X server answers after that.
+    const { xPos, yPos } = await reply<{ xPos: number; yPos: number }>((answered) => X.GetGeometry(id, answered));
+    if ((xPos === wanted.x && yPos === wanted.y) || !window.mapped) return;
+    hide();
+    apply();
   }
 
   return {
@@ -72,7 +91,9 @@ export function createFittedShape(
       apply();
     },
     setCursor: (name) => X.ChangeWindowAttributes(id, { cursor: cursorFor(name) }),
-    heard({ name, wid, x, y, keycode: button, buttons: state }: XEvent) {
+    heard(event: XEvent) {
+      const { name, wid, x, y, keycode: button, buttons: state } = event;
+      if (name === 'ConfigureNotify' && wid === id) void heardMove(event).catch(() => {});
       const kind = wid === id ? POINTER_EVENTS[name] : undefined;
       if (kind) pointer({ kind, x: x + area.x, y: y + area.y, button, state });
     },
