@@ -330,6 +330,21 @@ test('keeps long titles inside the dialogs that show them', async () => {
   }
 });
 
+test('keeps long titles and places inside their meeting on the agenda', async () => {
+  const { page } = await openScene('agenda');
+  for (const part of ['.agenda-title', '.facts']) {
+    const cutOff = await page
+      .locator(`.agenda-item ${part}`)
+      .first()
+      .evaluate((text) => {
+        text.textContent = `https://tavlo.example/${'plan'.repeat(100)}`;
+        const { scrollWidth, clientWidth } = text.closest('.agenda-item') as Element;
+        return scrollWidth - clientWidth;
+      });
+    expect(cutOff).toBe(0);
+  }
+});
+
 test('closes a dialog on a click beside it, but not on one inside or when text is selected across its edge', async () => {
   const { page } = await openScene('delete');
   const box = await page.locator('.modal').boundingBox();
