@@ -216,3 +216,16 @@ test('neither covers nor cuts off anything in the rows of the list if the window
   const [online, place] = [await box('.recording-row:has(.online)'), await box('.recording-row .online')];
   expect(place.y + place.height).toBeLessThan(online.y + online.height);
 });
+
+test("shows the tag of phone recordings in the user's language, and removes and adds it as it is stored", async () => {
+  const { page, requests } = await pages.open({ listTags: ['From phone'] }, { lang: 'de', query: 'recordings=6' });
+  const card = page.locator('[data-id="take-3"]');
+  await card.getByText('Vom Smartphone').waitFor();
+  await card.locator('.cover').click();
+  await page.getByRole('button', { name: 'Vom Smartphone' }).click();
+  await page.getByRole('button', { name: 'Schlagwort hinzufügen' }).click();
+  await page.getByRole('dialog').getByRole('button', { name: 'Vom Smartphone' }).click();
+  const saved = async () => (await requests('updateRecording')).map(([, change]) => change);
+  const tags = { tags: expect.arrayContaining(['From phone']) };
+  await expect.poll(saved).toEqual([expect.not.objectContaining(tags), expect.objectContaining(tags)]);
+});

@@ -4,15 +4,13 @@ import { AdSlot } from '../ads/ad-slot';
 import { Icon, IconButton } from '../kit';
 import { useLocale } from '../locale';
 import type { ScreenProps } from '../shell/screens';
+import { shownTag } from '../tags/tags';
 import { cardLayout } from './card-layout';
 import { LazyThumb } from './lazy-thumb';
 import { LibraryDialogs, LibraryNotices, useLibrary } from './library-parts';
 import { LocationBadge } from './location-badge';
 import { cleanRecordingTitle, formatDateAndLength, recipientsOf } from './recording-texts';
 import { type CardPlace, RecordingsInSight, rememberOpened } from './recordings-in-sight';
-
-/** The tag of recordings that were imported from a phone. It is shown in the window's language. */
-const PHONE_TAG = 'From phone';
 
 export function LibraryGrid({ refresh, query, onOpen, ...adAudience }: ScreenProps['library']) {
   const library = useLibrary(refresh, query);
@@ -83,7 +81,7 @@ const Card = memo(function Card({ recording, start, top, width, height, ...actio
           <LocationBadge recording={recording} />
           {tags.map((tag) => (
             <span key={tag} className="tag">
-              {tag === PHONE_TAG ? t('fromPhone') : tag}
+              {shownTag(tag, t)}
             </span>
           ))}
         </div>

@@ -1,11 +1,14 @@
 import { type KeyboardEvent, type ReactNode, useId } from 'react';
 import { searchKey } from '../../core/search-key';
-import { MAX_TAG_LENGTH } from '../../library/tags';
+import { FROM_PHONE, MAX_TAG_LENGTH } from '../../library/tags';
 import { useDialogKeys } from '../dialog-keys';
 import { Button, classNames, Icon, Modal } from '../kit';
-import { useLocale } from '../locale';
+import { type Translate, useLocale } from '../locale';
 import { useUnsaved } from '../unsaved';
 import { hasTag, isNewTag, pickTag, withoutTag } from './tag-picking';
+
+/** The tag as the user reads it. The tag of recordings from a phone is stored in English. */
+export const shownTag = (tag: string, t: Translate) => (tag === FROM_PHONE ? t('fromPhone') : tag);
 
 type TagChipsProps = {
   tags: readonly string[];
@@ -23,7 +26,7 @@ export function TagChips({ tags, onRemove, onAddClick, leading }: TagChipsProps)
       {leading}
       {tags.map((tag) => (
         <button key={tag} type="button" className="tag" title={t('removeTag')} onClick={() => onRemove(tag)}>
-          {tag}
+          {shownTag(tag, t)}
         </button>
       ))}
       <Button variant="link" onClick={onAddClick}>
@@ -137,7 +140,7 @@ export function TagModal({ tags, known, onClose, onChange }: TagModalProps) {
               aria-pressed={applied}
               onClick={() => toggle(tag, applied)}
             >
-              {tag}
+              {shownTag(tag, t)}
             </button>
           );
         })}
