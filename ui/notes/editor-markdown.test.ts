@@ -12,7 +12,7 @@ test.each([
   [
     'blocks without blank lines between them',
     '# Title\n## Summary\n- a\n* b\nrest',
-    '# Title\n\n## Summary\n\n- a\n- b rest',
+    '# Title\n\n## Summary\n\n- a\n- b  \n  rest',
   ],
   [
     'nested lists',
@@ -27,9 +27,23 @@ test.each([
   ['formats', '**bold**, *it*, `a*b` and [x](https://a.b/?c=d)', '**bold**, *it*, `a*b` and [x](https://a.b/?c=d)'],
   ['a picture', '![Shot (2)](note-shots/a.png)', '![Shot (2)](note-shots/a.png)'],
   ['line breaks', 'one\ntwo\n\nthree', 'one\ntwo\n\nthree'],
+  [
+    'line breaks in list items',
+    '10. one  \n    two\n    - in  \n      side\n11. last',
+    '10. one  \n    two\n    - in  \n      side\n11. last',
+  ],
   ['empty bullets', '- \n- ', ''],
 ])('writes %s in the way in which notes are read', (_, markdown, expected) => {
   expect(written(contentFromMarkdown(markdown))).toBe(expected);
+});
+
+test('writes a line of a list item after the one before it if it would be read as another item or a heading', () => {
+  const lines = ['Costs', '- 5', '# 6', '7. 8', '-9'];
+  const content = lines.flatMap((text) => [{ type: 'hardBreak' }, { type: 'text', text }]);
+  const item = { type: 'listItem', content: [{ type: 'paragraph', content }] };
+  expect(written({ type: 'doc', content: [{ type: 'bulletList', content: [item] }] })).toBe(
+    '- Costs - 5 # 6 7. 8  \n  -9',
+  );
 });
 
 test('keeps only the format that a note can show if a text has two', () => {
@@ -56,6 +70,8 @@ test.each([
   ['### Next', { kind: 'heading', level: 3, text: 'Next' }],
   ['7. a\n9. b', { kind: 'numbers', lines: ['a', 'b'] }],
   ['- a\nb', { kind: 'paragraph', lines: ['- a', 'b'] }],
+  ['- a\n  b', { kind: 'paragraph', lines: ['- a', 'b'] }],
+  ['- a  \n  b\n- c  \n  - d', { kind: 'bullets', lines: ['a\vb', 'c', 'd'] }],
   ['## a\nb', { kind: 'paragraph', lines: ['## a', 'b'] }],
 ])('recognises a block of a note: %s', (block, expected) => {
   expect(readNoteBlock(block)).toMatchObject(expected);

@@ -52,7 +52,7 @@ export function contentFromMarkdown(markdown: string): JSONContent {
       (lastItem()?.content ?? blocks).push(list);
       lists.push({ indent, list });
     }
-    open = paragraph(text);
+    open = paragraph(text.trim());
     lists.at(-1)?.list.content?.push({ type: 'listItem', content: [open] });
   }
 
@@ -120,6 +120,16 @@ function inlineMarkdown(block: Node): string {
   return runs.map(writeRun).join('').trim();
 }
 
+/** Writes a line break within a list item as Markdown does: two blanks before it, and an indented line after it. */
+function itemMarkdown(marker: string, texts: string[]): string {
+  const lines = texts.flatMap((text) => text.split('\n')).map((line) => line.trim());
+  const [first = '', ...others] = lines.filter(Boolean);
+  const indent = ' '.repeat(marker.length);
+  // On a line of its own, "- 5" or "# 5" would be read as another item or a heading.
+  const added = others.map((line) => (ITEM.test(line) || HEADING.test(line) ? ` ${line}` : `  \n${indent}${line}`));
+  return marker + first + added.join('');
+}
+
 function listMarkdown(list: Node): string {
   const items: string[] = [];
   list.forEach((item, _, i) => {
@@ -127,11 +137,10 @@ function listMarkdown(list: Node): string {
     const texts: string[] = [];
     const inner: string[] = [];
     item.forEach((child) => {
-      // A note shows every line of a list as an item, so an item must be a single line.
-      if (child.isTextblock) texts.push(inlineMarkdown(child).replaceAll('\n', ' '));
+      if (child.isTextblock) texts.push(inlineMarkdown(child));
       else inner.push(blockMarkdown(child).replace(/^/gm, ' '.repeat(marker.length)));
     });
-    items.push([marker + texts.filter(Boolean).join(' '), ...inner.filter((text) => text.trim())].join('\n'));
+    items.push([itemMarkdown(marker, texts), ...inner.filter((text) => text.trim())].join('\n'));
   });
   // A list without a single word is left out.
   return items.every((item) => /^(?:-|\d+\.)\s*$/.test(item)) ? '' : items.join('\n');

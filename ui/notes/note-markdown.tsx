@@ -3,7 +3,7 @@ import { mediaSource } from '../../library/media/media-url';
 import { Icon } from '../kit';
 import { useLocale } from '../locale';
 import { NameHighlighter } from '../people/name-highlighter';
-import { foreignHost, type NoteToken, noteBlocks, noteTokens, readNoteBlock } from './note-text';
+import { foreignHost, LINE_BREAK, type NoteToken, noteBlocks, noteTokens, readNoteBlock } from './note-text';
 
 type Names = readonly string[];
 const NOBODY: Names = [];
@@ -18,7 +18,7 @@ export function NoteMarkdown({ text, participantNames = NOBODY }: { text: string
 
 function NoteMarkdownBlock({ text, participantNames = NOBODY }: { text: string; participantNames?: Names }) {
   const block = readNoteBlock(text);
-  const inline = (line: string) => <NoteLine text={line} participantNames={participantNames} />;
+  const inline = (line: string) => <NoteLines text={line} participantNames={participantNames} />;
   // biome-ignore lint/suspicious/noArrayIndexKey: a line has nothing but its place
   const items = (lines: string[]) => lines.map((line, i) => <li key={i}>{inline(line)}</li>);
   switch (block.kind) {
@@ -31,17 +31,7 @@ function NoteMarkdownBlock({ text, participantNames = NOBODY }: { text: string; 
     case 'numbers':
       return <ol>{items(block.lines)}</ol>;
     case 'paragraph':
-      return (
-        <p>
-          {block.lines.map((line, i) => (
-            // biome-ignore lint/suspicious/noArrayIndexKey: a line has nothing but its place
-            <Fragment key={i}>
-              {i > 0 && <br />}
-              {inline(line)}
-            </Fragment>
-          ))}
-        </p>
-      );
+      return <p>{inline(block.lines.join(LINE_BREAK))}</p>;
   }
 }
 
@@ -50,10 +40,17 @@ function Heading({ level, children }: { level: 1 | 2 | 3; children: ReactNode })
   return <Level>{children}</Level>;
 }
 
-export function NoteLine({ text, participantNames = NOBODY }: { text: string; participantNames?: Names }) {
-  return noteTokens(text).map((token, i) => (
-    // biome-ignore lint/suspicious/noArrayIndexKey: a piece has nothing but its place
-    <Piece key={i} token={token} names={participantNames} />
+/** Shows a paragraph or list item. */
+export function NoteLines({ text, participantNames = NOBODY }: { text: string; participantNames?: Names }) {
+  return text.split(LINE_BREAK).map((line, i) => (
+    // biome-ignore lint/suspicious/noArrayIndexKey: a line has nothing but its place
+    <Fragment key={i}>
+      {i > 0 && <br />}
+      {noteTokens(line).map((token, at) => (
+        // biome-ignore lint/suspicious/noArrayIndexKey: a piece has nothing but its place
+        <Piece key={at} token={token} names={participantNames} />
+      ))}
+    </Fragment>
   ));
 }
 

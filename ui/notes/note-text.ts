@@ -42,6 +42,15 @@ export function noteTokens(line: string): NoteToken[] {
   return tokens;
 }
 
+/** Separates the lines within a list item or paragraph. */
+export const LINE_BREAK = '\v';
+
+/** The end of a line with two blanks, and an indented next line that isn't a list item or heading itself. */
+const BREAK_IN_ITEM = / {2}\n {2,}(?!\s|(?:[-*+]|#+|\d+[.)])\s)/g;
+
+/** Puts the lines of each list item on a single line, because notes are read line by line. */
+export const joinItemLines = (text: string) => text.replace(BREAK_IN_ITEM, LINE_BREAK);
+
 type NoteBlock =
   | { kind: 'image'; text: string; target: string }
   | { kind: 'heading'; level: 1 | 2 | 3; text: string }
@@ -75,7 +84,7 @@ export function readNoteBlock(block: string): NoteBlock {
   const [isHeading, signs = '', title = ''] = block.match(/^(#{1,3})\s+(.+)$/) ?? [];
   if (isHeading) return { kind: 'heading', level: signs.length as 1 | 2 | 3, text: title.trim() };
 
-  const lines = block
+  const lines = joinItemLines(block)
     .split('\n')
     .map((line) => line.trim())
     .filter(Boolean);
