@@ -340,8 +340,10 @@ test.each(['a recording', 'a recording on another disk', 'a capture for AI'])(
       );
       film = readFileSync(join(library, name), 'utf8');
     };
+    const quitBlockers = createQuitBlockers();
     const { store, running, asking } = await start({
       after: { enqueueLibraryMp4: readFilm, settleAiFolder: readFilm },
+      quitBlockers,
     });
     const isForAi = what.endsWith('AI');
     const { id } = await (isForAi
@@ -349,19 +351,22 @@ test.each(['a recording', 'a recording on another disk', 'a capture for AI'])(
       : running.beginRecording(asking()));
     await running.appendChunk(id, Buffer.from('one'));
     const answer = await hangDisk();
-    for (const piece of [' two', ' three']) void running.appendChunk(id, Buffer.from(piece));
-
     const { setTimeout: realTimeout } = globalThis;
     vi.useFakeTimers({ toFake: ['setTimeout'] });
+    for (const piece of [' two', ' three']) void running.appendChunk(id, Buffer.from(piece));
     const saving = store[isForAi ? 'finishAiRecording' : 'finishRecording']({ id, durationMs: 5_000 });
+    expect(quitBlockers.now()).toEqual([]);
     for (let second = 0; second < 60; second += 1) {
       await vi.advanceTimersByTimeAsync(1_000);
       // Only the clock is simulated. Files and the catalogue need real time.
       await new Promise((resolve) => realTimeout(resolve, 10));
     }
     vi.useRealTimers();
+    // Tavlo warns a user who quits now.
+    expect(quitBlockers.now()).toEqual(['recording']);
     answer();
     expect(await saving).toMatchObject({ id });
+    expect(quitBlockers.now()).toEqual([]);
     await vi.waitFor(() => expect(film).toBe('one two three'));
     rmSync(library, { recursive: true });
   },

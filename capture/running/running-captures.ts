@@ -76,6 +76,8 @@ const PIECE_LOST = 'Could not save recording audio. Check available disk space.'
  */
 const MOST_WAITING_BYTES = 64 * 1024 * 1024;
 const TRIED_AGAIN_EVERY_MS = 3_000;
+/** If a piece takes the disk longer than this, Tavlo asks before it quits. Most disks are much faster. */
+const SLOW_AFTER_MS = 1_000;
 
 /** The recorder reports its time several times a second. After a crash, losing one second of it doesn't matter. */
 const STATUS_SAVED_EVERY_MS = 1_000;
@@ -245,7 +247,9 @@ export function createRunningCaptures(parts: Outside) {
   async function writeMedia(session: CaptureSession) {
     const written = session.writes.then(() => writeWaiting(session));
     session.writes = written;
+    const onceSlow = setTimeout(() => quitBlockers.during('recording', written), SLOW_AFTER_MS);
     await written;
+    clearTimeout(onceSlow);
   }
 
   /**

@@ -235,7 +235,7 @@ export default {
   captureEnds: 'Probíhá nahrávání a nyní by skončilo.',
   exportIsLost: 'Export ještě běží a bylo by nutné ho provést znovu.',
   shareIsLost: 'Nahrávka se ještě sdílí a nedorazila by.',
-  recordingEndIsLost: 'Disk je plný a konec nahrávky by se ztratil.',
+  recordingEndIsLost: 'Konec nahrávky ještě není na disku a ztratil by se.',
   wordsAreLost: 'To, co jste napsali nebo řekli, se nepodařilo uložit a ztratilo by se.',
   couldNotSave: 'Nastavení se nepodařilo uložit.',
   secretsNotStored:

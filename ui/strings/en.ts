@@ -265,7 +265,7 @@ export const en = {
   captureEnds: 'A recording is running and would end now.',
   exportIsLost: 'An export is still running. You would have to start it again.',
   shareIsLost: 'A recording is still being shared and would not arrive.',
-  recordingEndIsLost: 'The disk is full, and the end of a recording would be lost.',
+  recordingEndIsLost: 'The end of a recording is not on the disk yet, and would be lost.',
   wordsAreLost: 'Something that you wrote or said could not be saved, and would be lost.',
   couldNotSave: 'Could not save settings.',
   secretsNotStored:

@@ -241,7 +241,7 @@ export default {
   captureEnds: 'Hay una grabación en curso y terminaría ahora.',
   exportIsLost: 'Hay una exportación en curso y habría que volver a hacerla.',
   shareIsLost: 'Todavía se está compartiendo una grabación y no llegaría.',
-  recordingEndIsLost: 'El disco está lleno y se perdería el final de una grabación.',
+  recordingEndIsLost: 'El final de una grabación aún no está en el disco y se perdería.',
   wordsAreLost: 'No se ha podido guardar lo que has escrito o dicho, y se perdería.',
   couldNotSave: 'No se han podido guardar los ajustes.',
   secretsNotStored:

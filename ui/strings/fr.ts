@@ -241,7 +241,7 @@ export default {
   captureEnds: 'Un enregistrement est en cours et s’arrêterait maintenant.',
   exportIsLost: 'Une exportation est en cours et serait à refaire.',
   shareIsLost: 'Un enregistrement est en cours de partage et n’arriverait pas.',
-  recordingEndIsLost: 'Le disque est plein et la fin d’un enregistrement serait perdue.',
+  recordingEndIsLost: 'La fin d’un enregistrement n’est pas encore sur le disque et serait perdue.',
   wordsAreLost: 'Ce que vous avez écrit ou dit n’a pas pu être sauvegardé et serait perdu.',
   couldNotSave: 'Impossible de sauvegarder les paramètres.',
   secretsNotStored:

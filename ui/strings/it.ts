@@ -242,7 +242,7 @@ export default {
   captureEnds: 'Una registrazione è in corso e terminerebbe ora.',
   exportIsLost: 'Un’esportazione è ancora in corso e andrebbe rifatta.',
   shareIsLost: 'Una registrazione è ancora in fase di condivisione e non arriverebbe.',
-  recordingEndIsLost: 'Il disco è pieno e la fine di una registrazione andrebbe persa.',
+  recordingEndIsLost: 'La fine di una registrazione non è ancora sul disco e andrebbe persa.',
   wordsAreLost: 'Non è stato possibile salvare ciò che hai scritto o detto, e andrebbe perso.',
   couldNotSave: 'Impossibile salvare le impostazioni.',
   secretsNotStored:

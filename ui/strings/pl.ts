@@ -239,7 +239,7 @@ export default {
   captureEnds: 'Trwa nagrywanie i teraz by się zakończyło.',
   exportIsLost: 'Eksport jeszcze trwa i trzeba by go wykonać od nowa.',
   shareIsLost: 'Nagranie jest jeszcze udostępniane i nie dotarłoby.',
-  recordingEndIsLost: 'Dysk jest pełny i koniec nagrania zostałby utracony.',
+  recordingEndIsLost: 'Koniec nagrania nie jest jeszcze zapisany na dysku i zostałby utracony.',
   wordsAreLost: 'Nie udało się zapisać tego, co napisano lub powiedziano, i zostałoby to utracone.',
   couldNotSave: 'Nie udało się zapisać ustawień.',
   secretsNotStored:

@@ -222,7 +222,7 @@ export default {
   captureEnds: '正在录制，退出后录制将就此结束。',
   exportIsLost: '导出仍在进行，退出后需要重新导出。',
   shareIsLost: '仍有录制内容正在分享，退出后将无法送达。',
-  recordingEndIsLost: '磁盘已满，退出后某段录制内容的结尾将会丢失。',
+  recordingEndIsLost: '某段录制内容的结尾尚未写入磁盘，退出后将会丢失。',
   wordsAreLost: '你写下或说过的内容无法保存，退出后将会丢失。',
   couldNotSave: '无法保存设置。',
   secretsNotStored: '其他设置已保存。这台电脑无法加密连接密钥，因此未存储它们。',
