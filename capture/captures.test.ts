@@ -201,6 +201,8 @@ test('closes everything on cancel, but not when an earlier meeting was saved aga
   await until(() => phase() === 'countdown');
   captures.requests.meetingDone.fromWindow(desk, null);
   expect(isUp()).toBe(true);
+  // The X server confirms the shortcut a moment after the countdown has begun.
+  await until(() => app.platform.shortcuts.isRegistered('Escape'));
   await pointer('key', 'Escape');
   await until(() => !isUp());
   expect(app.platform.windows.all()).toEqual([desk]);
