@@ -196,8 +196,8 @@ function drawnBoxes(
     if (style.display === 'none' || Number(style.opacity) < 0.02) return;
     const rect = element.getBoundingClientRect();
     const edges = scaled(rect);
-    // Styles give lengths without the CSS zoom, but positions include it.
-    const zoom = element.currentCSSZoom;
+    // Styles give lengths without the CSS zoom, but positions include it. Older browsers don't have this property.
+    const zoom = element.currentCSSZoom ?? 1;
     const inside =
       covered &&
       edges.left >= covered.left &&
