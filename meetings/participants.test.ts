@@ -137,6 +137,7 @@ test('removes a person from all texts, but not words that only look like the nam
   expect(renameInSummary('## Other topics\n- On the other hand, Other sends it.', 'Other', 'Dana')).toBe(
     '## Other topics\n- On the other hand, Dana sends it.',
   );
+  expect(renameInSummary('## Speaker 2 action items', 'Speaker 2', 'Dana')).toBe('## Dana action items');
   expect(renameInSummary('spk_2 sends it.', 'SPK_2', 'Dana')).toBe('Dana sends it.');
 });
 
