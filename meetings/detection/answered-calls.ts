@@ -1,6 +1,5 @@
-import { isIdentified, isStillThere, type MeetingSignal, type Suppression } from './meeting-signals';
+import { isIdentified, isNamedWindow, isStillThere, type MeetingSignal, type Suppression } from './meeting-signals';
 import { lostAfterMs, PRESENT, type Presence, trackPresence } from './prompt-rules';
-import { cleanMeetingName } from './prompt-texts';
 
 /**
  * How long a recorded call in a browser can be missing before it counts as over, if its link or event is known. It may
@@ -48,7 +47,7 @@ export function createAnsweredCalls(now: () => number) {
         if (record.until !== null && !record.isNamed) return;
         record.app = '';
         if (!record.calendarKey) record.until ??= since + DAY_MS;
-        if (!cleanMeetingName(signal.title)) record.key = record.windowKey = '';
+        if (!isNamedWindow(record.windowKey)) record.key = record.windowKey = '';
       };
       calls.push({ record, presence: PRESENT, lostAfterMs: overAfterMs(signal), end });
     },
