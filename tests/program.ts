@@ -73,7 +73,7 @@ export function programIn(
     start(...parameters: string[]) {
       const late = [process.env.LATE ? preload('late-line.mjs') : [], disk ? preload('slow-disk.mjs') : []].flat();
       const entry = join(root, 'build', 'main', 'app', 'entry.js');
-      const started = spawn(process.execPath, [...late, entry, ...parameters], {
+      const started = spawn(process.execPath, ['--enable-source-maps', ...late, entry, ...parameters], {
         ...user,
         cwd: folder,
         env: {

@@ -51,7 +51,9 @@ async function start({ again = false } = {}) {
   endTurn();
 
   function run() {
-    const child = spawn(process.execPath, [join(built, 'app', 'entry.js'), ...process.argv.slice(2)], {
+    // With source maps, the errors in the terminal name the lines of the sources, and not those of the build.
+    const words = ['--enable-source-maps', join(built, 'app', 'entry.js'), ...process.argv.slice(2)];
+    const child = spawn(process.execPath, words, {
       cwd: root,
       env: environment,
       stdio: ['inherit', 'inherit', 'inherit', 'ipc'],
