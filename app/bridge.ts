@@ -40,6 +40,13 @@ export function createBridge({ log = console.error }: { log?: (text: string, err
       for (const name of Object.keys(given)) forAnyone.add(operations[name as keyof Operations].channel);
     },
 
+    /** Call this when all handlers are there. Otherwise, a missing one would only be noticed when a window needs it. */
+    requireAllHandlers() {
+      const all = Object.entries(operations).filter(([, { kind }]) => kind === 'request');
+      const missing = all.filter(([, { channel }]) => !handlers.has(channel)).map(([name]) => name);
+      if (missing.length) throw new Error(`These requests have no handler: ${missing.join(', ')}.`);
+    },
+
     /** For the few channels that windows have no method for. They help to debug the main process. */
     handleChannel(channel: string, handler: AnyHandler) {
       if (handlers.has(channel)) throw new Error(`The bridge request "${channel}" has a handler already.`);

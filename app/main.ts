@@ -669,6 +669,7 @@ bridge.handle(detection.requests);
 bridge.listen(detection.listeners);
 bridge.handle(sharing.requests);
 bridge.handle({ phoneSyncStatus: phone.status });
+bridge.requireAllHandlers();
 
 // --- The start -------------------------------------------------------------------------------------------------------
 

@@ -13,8 +13,7 @@ import { appOperations } from './app-operations';
 
 /**
  * All operations between windows and the main process, typed once. Both the windows' `murri` object and the handlers
- * derive from this table, so a misspelt operation doesn't compile. A missing handler is only noticed when a window asks
- * for it: the request then fails.
+ * derive from this table, so a misspelt operation doesn't compile. If a request has no handler, Tavlo doesn't start.
  *
  * No screen uses the operations marked "From outside". They are for programs that control a window through its `murri`
  * object, such as the tests of the whole program and the benchmark.
