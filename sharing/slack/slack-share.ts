@@ -8,6 +8,7 @@ import { createCatalogueWrite } from '../../library/catalogue/catalogue-write';
 import type { Recordings } from '../../library/recordings';
 import { createDirectShare, deliveryUnknownError, type OutgoingVideo } from '../direct-share';
 import { safeFilename } from '../file-names';
+import { formatNote, type NoteFormats } from '../format-note';
 import type { DirectShare } from '../share-contact';
 import type { ShareLedger } from '../share-ledger';
 import type { SlackApi } from './slack-api';
@@ -25,6 +26,12 @@ export type SlackShareResult = {
 const LARGEST_FILE = 1024 ** 3;
 /** How long the end of an upload may take, because Slack assembles the file before it answers. */
 const COMPLETING_LIMIT_MS = 2 * 60_000;
+const FORMATS: NoteFormats = {
+  bold: (text) => `*${text}*`,
+  italic: (text) => `_${text}_`,
+  // Slack doesn't read its own signs for links in messages with a file, but makes every address a link.
+  link: (text, address) => (address.endsWith(text) ? text : `${text} (${address})`),
+};
 
 type Outside = {
   slackApi: SlackApi;
@@ -90,7 +97,7 @@ export function createSlackShare(outside: Outside) {
       limitMs: COMPLETING_LIMIT_MS,
       values: {
         files: [{ id: upload.file_id, title: safeFilename(video.title || video.fileName) }],
-        initial_comment: video.note || `Tavlo: ${video.title || video.fileName}`,
+        initial_comment: formatNote(video.note, FORMATS) || `Tavlo: ${video.title || video.fileName}`,
         channel_id: channelId,
       },
     }).catch((error) => {

@@ -90,14 +90,16 @@ const sentFiles = async (chat: string) => {
 test('sends recordings of every size completely, and none replaces another', async () => {
   expect(await requests.teamsStatus()).toMatchObject({ connected: true, email: 'ann@tavlo.test' });
   // This is the first file that is sent from here.
-  const { webUrl } = await share('large', undefined, '<b>Look</b>\nat 1:05');
+  const { webUrl } = await share('large', undefined, '<b>Look</b>\nat **1:05** in [a_b](https://a.example/?c&d=__e__)');
   const [omar] = await requests.teamsContacts('omar');
   await share('small', omar?.id);
   await share('larger');
   const films = await sentFiles(webUrl);
   expect(films.map((film) => film.length)).toEqual([4 * MIB + 1, 4 * MIB, 9 * MIB]);
   expect(films.map((film) => film.subarray(-5_000_000).includes('film larger'))).toEqual([false, false, true]);
-  expect(await (await fetch(webUrl)).text()).toContain('&lt;b&gt;Look&lt;/b&gt;<br>at 1:05');
+  expect(await (await fetch(webUrl)).text()).toContain(
+    '&lt;b&gt;Look&lt;/b&gt;<br>at <b>1:05</b> in <a href="https://a.example/?c&amp;d=__e__">a_b</a>',
+  );
   expect(opened).toHaveBeenCalledWith(webUrl);
   const rows = await library.catalogue.all('SELECT recipient_name FROM recording_shares');
   expect(rows.map((row) => row.recipient_name)).toEqual(['Omar', 'Omar', 'Omar']);
