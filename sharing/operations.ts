@@ -9,10 +9,13 @@ import type { TeamsShareResult } from './teams/send-video';
 import type { TeamsIdentity, TeamsStatus } from './teams/teams-connection';
 import type { WhatsAppShare, WhatsAppShareResult, WhatsAppStatus } from './whatsapp/whatsapp';
 
+/** Dialogs have to send every field of a share (`Required`). So the types notice if one forgets a new field. */
 export const sharingOperations = {
   /** Stops all recordings that are on their way to somebody. */
   cancelShares: request<[], boolean>('cancel-shares'),
-  createShareLinks: request<[recordingId: string, consent: ShareConsent], ShareLinkView>('create-share-links'),
+  createShareLinks: request<[recordingId: string, consent: Required<ShareConsent>], ShareLinkView>(
+    'create-share-links',
+  ),
   listShareLinks: request<[recordingId: string], ShareLinkView[]>('list-share-links'),
   phoneSyncStatus: request<[], PhoneReceiverStatus>('phone-sync-status'),
   revokeShareLinks: request<[recordingId: string], RevokedLinks>('revoke-share-links'),
@@ -22,12 +25,12 @@ export const sharingOperations = {
   slackConnect: request<[pastedAddress?: string, isInTheMiddle?: boolean], SlackIdentity>('slack-connect'),
   slackContacts: request<[query: string], ShareContact[]>('slack-contacts'),
   slackDisconnect: request<[], boolean>('slack-disconnect'),
-  slackShare: request<[share: DirectShare], SlackShareResult>('slack-share'),
+  slackShare: request<[share: Required<DirectShare>], SlackShareResult>('slack-share'),
   slackStatus: request<[], SlackStatus>('slack-status'),
   teamsConnect: request<[], TeamsIdentity>('teams-connect'),
   teamsContacts: request<[query: string], ShareContact[]>('teams-contacts'),
   teamsDisconnect: request<[], boolean>('teams-disconnect'),
-  teamsShare: request<[share: DirectShare], TeamsShareResult>('teams-share'),
+  teamsShare: request<[share: Required<DirectShare>], TeamsShareResult>('teams-share'),
   teamsStatus: request<[], TeamsStatus>('teams-status'),
   /** Copies one part of the recording that was shared last to the clipboard. The first part is 1. */
   whatsappCopyPart: request<[part: number], true>('whatsapp-copy-part'),

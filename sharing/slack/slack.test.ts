@@ -21,7 +21,7 @@ import { createSlack } from './slack';
 const folder = mkdtempSync(join(tmpdir(), 'tavlo-slack-'));
 const videos = join(folder, 'library', 'videos');
 const FILM = Buffer.alloc(3_000_000, 'a film ');
-const NOA = { recordingId: 'film', userId: 'U0NOA', userName: 'Noa' };
+const NOA = { recordingId: 'film', userId: 'U0NOA', userName: 'Noa', userEmail: '', note: '' };
 
 let services: LocalServices;
 let library: Awaited<ReturnType<typeof openRecordings>>;

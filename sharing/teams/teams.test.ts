@@ -80,7 +80,7 @@ beforeEach(async () => {
 
 const OMAR = "omar.o'haddad@northwind.example";
 const share = (recordingId: string, userId = OMAR, note = '') =>
-  requests.teamsShare({ recordingId, userId, userName: 'Omar', note });
+  requests.teamsShare({ recordingId, userId, userName: 'Omar', userEmail: '', note });
 const sentFiles = async (chat: string) => {
   const page = await (await fetch(chat)).text();
   const links = [...page.matchAll(/href="(http[^"]+files[^"]+)"/g)].map(([, link = '']) => link);
