@@ -154,10 +154,10 @@ export function listenForCode({
       const problem = problemIn(values);
       if (problem) {
         sendPage(response, doneHtml({ title: 'Sign-in did not finish', message: problem.message }));
-        fail(problem, response);
+        void fail(problem, response);
       } else {
         sendPage(response, successHtml);
-        settle(() => resolve(payloadOf(values)), response);
+        void settle(() => resolve(payloadOf(values)), response);
       }
       hooks.onBrowserReturned();
     }
@@ -180,7 +180,7 @@ export function listenForCode({
           asked = false; // the user wasn't asked, because the return was worthless
           throw error;
         });
-        if (taken) settle(() => resolve(payload));
+        if (taken) void settle(() => resolve(payload));
       });
     }
 
@@ -199,7 +199,7 @@ export function listenForCode({
       server = createOwnServer(answer);
       server.on('error', (error: NodeJS.ErrnoException) => {
         const taken = error.code === 'EADDRINUSE';
-        fail(taken ? new Error('Another sign-in is still open. Wait a moment and try again.') : error);
+        void fail(taken ? new Error('Another sign-in is still open. Wait a moment and try again.') : error);
       });
       timer = setTimeout(() => fail(new Error(timeoutMessage)), timeoutMs);
       server.listen(port, '127.0.0.1', openBrowser);

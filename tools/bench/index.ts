@@ -65,4 +65,4 @@ async function run(parameters: string[]) {
   return failures > 0 ? 1 : 0;
 }
 
-run(process.argv.slice(2)).then((code) => process.exit(code));
+void run(process.argv.slice(2)).then((code) => process.exit(code));

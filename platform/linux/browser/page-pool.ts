@@ -112,7 +112,7 @@ export function createPagePool({
     opening.catch((error) => {
       const at = spares.indexOf(opening);
       if (at < 0) return;
-      spares.splice(at, 1);
+      void spares.splice(at, 1);
       if (!stopped) log('tavlo: spare window', error);
     });
     return opening;
@@ -131,7 +131,7 @@ export function createPagePool({
 
   return {
     async start() {
-      openSpare();
+      void openSpare();
       await shared;
     },
 

@@ -43,10 +43,10 @@ export function createLastingPage(options: LastingPageOptions) {
       socketOpened = resolve;
     });
     loading = new Promise((resolve) => {
-      settleLoading = async (loaded) => {
+      settleLoading = (loaded) => {
         // Messages that are sent right after loading need the page's socket.
-        if (loaded) await socketOpen;
-        resolve(loaded);
+        if (loaded) void socketOpen.then(() => resolve(true));
+        else resolve(false);
       };
     });
     let taken: BrowserPage;
