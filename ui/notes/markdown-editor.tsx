@@ -51,14 +51,21 @@ function withRowsAsLines(html: string) {
   pasted.innerHTML = html;
   let previous: Element | null = null;
   for (const cell of pasted.content.querySelectorAll<HTMLTableCellElement>('caption, td, th')) {
+    // A table within another cell is gone if all of its text was in one paragraph.
+    if (!pasted.content.contains(cell)) continue;
     // In text documents, the text of a cell is in a paragraph. Empty cells can have a line break.
     const text = cell.textContent.trim();
     const paragraph = [...cell.querySelectorAll('p, div')].findLast((one) => one.textContent.trim() === text);
     if (!text) cell.replaceChildren();
     else if (paragraph) cell.replaceChildren(...paragraph.childNodes);
 
-    // Lists, several paragraphs and tables within the cell are kept apart from the rest anyway.
+    // Lists, several paragraphs and tables don't fit into a line. Words beside them must not join those of other cells.
     const isApart = cell.querySelector('p, div, h1, h2, h3, ol, ul, pre, table') !== null;
+    if (isApart) {
+      const block = document.createElement('div');
+      block.append(...cell.childNodes);
+      cell.append(block);
+    }
     const table = isApart ? null : (cell.closest('table, tfoot') ?? pasted);
     if (table && table === previous) cell.insertAdjacentHTML('afterbegin', cell.cellIndex > 0 ? ' | ' : '<br> ');
     previous = table;
