@@ -217,10 +217,12 @@ test('neither covers nor cuts off anything in the rows of the list if the window
   expect(place.y + place.height).toBeLessThan(online.y + online.height);
 });
 
-test("shows the tag of phone recordings in the user's language, and removes and adds it as it is stored", async () => {
+test("shows and finds the tag of phone recordings in the user's language, and changes it as it is stored", async () => {
   const { page, requests } = await pages.open({ listTags: ['From phone'] }, { lang: 'de', query: 'recordings=6' });
   const card = page.locator('[data-id="take-3"]');
   await card.getByText('Vom Smartphone').waitFor();
+  await page.getByRole('searchbox').fill('smartphone');
+  await expect.poll(() => page.locator('[data-id]').count()).toBe(1);
   await card.locator('.cover').click();
   await page.getByRole('button', { name: 'Vom Smartphone' }).click();
   await page.getByRole('button', { name: 'Schlagwort hinzufügen' }).click();
