@@ -15,3 +15,13 @@ export const searchKey = (text: string) =>
     .replace(/[øłđıßæœ]/g, (letter) => MARKED[letter] ?? letter)
     .replace(/\s+/g, ' ')
     .trim();
+
+/**
+ * Moves those people to the front whose name, or a word in it, begins with the typed text. The text may also be part of
+ * every colleague's address, like "om" of "acme.com".
+ */
+export function namedFirst<Person>(found: readonly Person[], typed: string, nameOf: (person: Person) => string) {
+  const text = searchKey(typed);
+  const isNamed = (person: Person) => ` ${searchKey(nameOf(person))}`.includes(` ${text}`);
+  return [...new Set([...found.filter(isNamed), ...found])];
+}

@@ -1,4 +1,4 @@
-import { searchKey } from '../../core/search-key';
+import { namedFirst, searchKey } from '../../core/search-key';
 import type { ShareContact } from '../share-contact';
 import { isRejectedAuthError, type SlackApi } from './slack-api';
 
@@ -91,10 +91,8 @@ export function createSlackPeople({ slackApi, slackShareToken, now = Date.now }:
       try {
         const wanted = searchKey(String(query ?? ''));
         const members = await membersFor(token);
-        return members
-          .filter((member) => isPerson(member) && matches(member, wanted))
-          .slice(0, MOST_FOUND)
-          .map(contactOf);
+        const found = members.filter((member) => isPerson(member) && matches(member, wanted));
+        return namedFirst(found, wanted, namesOf).slice(0, MOST_FOUND).map(contactOf);
       } catch (error) {
         if (!isRejectedAuthError(error)) throw error;
         rejectedToken(token);
@@ -123,8 +121,10 @@ export function createSlackPeople({ slackApi, slackShareToken, now = Date.now }:
 
 const isPerson = ({ id, deleted, is_bot }: Member) => !deleted && !is_bot && id !== 'USLACKBOT';
 
-const matches = ({ name, real_name, profile = {} }: Member, wanted: string) =>
-  searchKey([real_name, name, profile.display_name, profile.email, profile.title].join(' ')).includes(wanted);
+const namesOf = ({ name, real_name, profile }: Member) => [real_name, name, profile?.display_name].join(' ');
+
+const matches = (member: Member, wanted: string) =>
+  searchKey([namesOf(member), member.profile?.email, member.profile?.title].join(' ')).includes(wanted);
 
 const shownName = ({ name, real_name, profile }: Member) => profile?.display_name || real_name || name || '';
 

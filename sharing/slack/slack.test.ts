@@ -150,6 +150,8 @@ test('finds everybody in a large workspace, waits if Slack asks for it, and load
   const [last, everybody, nobody] = await Promise.all(['person 1449', '', 'slackbot'].map(slack.people));
   expect(last?.map(({ realName }) => realName)).toEqual(['Person 1449']);
   expect([everybody?.length, nobody]).toEqual([20, []]);
+  // All addresses contain an "o", and the Enter key picks the first person.
+  expect(await slack.people('o')).toMatchObject([{ displayName: 'Omar' }, ...Array(19).fill({})]);
   expect(services.calls.slice(before).filter(({ path }) => path === '/api/users.list')).toHaveLength(4);
 
   const { slackUserToken } = slack.tokens;

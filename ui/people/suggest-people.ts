@@ -1,5 +1,5 @@
 import { nameKey } from '../../core/person-names';
-import { searchKey } from '../../core/search-key';
+import { namedFirst, searchKey } from '../../core/search-key';
 import { resolveMemberDisplayName } from '../../meetings/member-name';
 
 type Person = { name: string; email: string };
@@ -31,7 +31,7 @@ export function suggestPeople<Known extends Person>(
     const starts = name.startsWith(text) || name.split(' ').some((word) => word.startsWith(text));
     return starts || searchKey(person.email).includes(text);
   };
-  return people.filter(fits).slice(0, MOST_SUGGESTIONS);
+  return namedFirst(people.filter(fits), typed, personDisplayName).slice(0, MOST_SUGGESTIONS);
 }
 
 /** Returns the people to whom a voice may belong: first the participants, then the other colleagues. */

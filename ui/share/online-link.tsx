@@ -1,5 +1,5 @@
 import { type ReactNode, useState } from 'react';
-import { searchKey } from '../../core/search-key';
+import { namedFirst, searchKey } from '../../core/search-key';
 import type { ShareLinkView } from '../../sharing/share-links';
 import { isAddress, SHARE_RETENTION_DAYS } from '../../sharing/share-options';
 import { bridge } from '../bridge';
@@ -162,7 +162,8 @@ function Viewers({ picked, onChange, query, onQuery }: ViewersProps) {
     .filter(({ email }) => email)
     .map(({ name, email, avatar }) => ({ id: email, name: name || email, avatar, detail: email }));
   const wanted = query.trim().toLowerCase();
-  const found = members.filter(({ name, detail }) => searchKey(`${name} ${detail}`).includes(searchKey(query)));
+  const matching = members.filter(({ name, detail }) => searchKey(`${name} ${detail}`).includes(searchKey(query)));
+  const found = namedFirst(matching, query, ({ name }) => name);
   const isNew = isAddress(wanted) && !found.some(({ id }) => id.toLowerCase() === wanted);
   return (
     <PeoplePicker
