@@ -80,7 +80,7 @@ test('connects Slack in the settings, sends a recording to somebody there, and s
   await shows('Noa · Slack · noa.adler@northwind.example');
   await computer.photograph('build/photos/shared-with.png');
   await click('Share in WhatsApp');
-  await shows('lossless MP4 copied. In WhatsApp Web attach as Document');
+  await shows('Lossless MP4 copied. In WhatsApp Web attach as Document');
   expect(await computer.addressOpened()).toBe('https://web.whatsapp.com/');
 
   async function saveAsFile() {

@@ -1,4 +1,5 @@
 import { useEffect, useRef, useState } from 'react';
+import { upperFirst } from '../../core/upper-first';
 import type { WhatsAppKind } from '../../sharing/whatsapp/whatsapp-app';
 import { bridge } from '../bridge';
 import { Button, Icon, showSnack } from '../kit';
@@ -58,7 +59,7 @@ export function WhatsAppPanel({ recording, onBusy, onResult, onClose }: ShareScr
   const share = (as: WhatsAppKind) =>
     send(async () => {
       const { hint: told, partCount } = await bridge().whatsappShare({ recordingId: recording.id, note: '', as });
-      const hint = pasteText(told, t);
+      const hint = upperFirst(pasteText(told, t));
       if (partCount > 1) {
         setParts({ hint, count: partCount });
         onResult(true);
