@@ -74,6 +74,7 @@ describe('the record button', () => {
     ['while the capture is paused', { capture: { ...capture, paused: true } }, 'paused'],
     ['before the capture has started', { capture: { ...capture, phase: 'countdown' } }, 'starting'],
     ["when the capture couldn't start", { capture: { ...capture, phase: 'error' } }, 'notRecording'],
+    ['while a recording is being saved', { capture: { ...saving, meeting: false, paused: true } }, 'saving'],
     ['while the recording bar is hidden', { capture: { ...capture, barVisible: false } }, 'showBar', 'show-bar'],
     [
       'while the recording bar is hidden, in the settings',
@@ -91,7 +92,7 @@ describe('the record button', () => {
     [
       'while a meeting is being saved, on another page',
       { capture: saving, awayFromLive: true },
-      'isRecording',
+      'saving',
       'return-to-capture',
     ],
     ['while a meeting is being processed, on its page', { held, processing: card('a') }, 'meetingProcessingButton'],

@@ -186,6 +186,7 @@ const STARTING = ['boot', 'countdown', 'preparing'];
 export function captureLabel({ phase, paused }: RunningCapture): TextKey {
   if (phase === 'error') return 'notRecording';
   if (STARTING.includes(phase)) return 'starting';
+  if (PROCESSING_PHASES.includes(phase)) return 'saving';
   return paused ? 'paused' : 'isRecording';
 }
 
