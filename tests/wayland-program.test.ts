@@ -25,7 +25,7 @@ afterAll(async () => {
   await desktop?.close();
 });
 
-test('restores a transparent page to its full size after the window manager has hidden it', async () => {
+test('tells a transparent page where the pointer is, and restores its full size after it was hidden', async () => {
   for (const [name, value] of Object.entries(desktop.environment)) vi.stubEnv(name, value);
   const { platform, stop } = await startTestPlatform({
     html: '<!doctype html><body><div style="position: fixed; width: 50px; height: 60px; background: red">',
@@ -39,6 +39,8 @@ test('restores a transparent page to its full size after the window manager has 
     await overlay.evaluate('1');
     const [id = ''] = xdotool('search', '--sync', '--classname', '^tavlo$').split('\n');
     await vi.waitFor(() => expect(xdotool('getwindowgeometry', id)).toContain('50x60'), 10_000);
+    await desktop.pointTo(400, 210);
+    await vi.waitFor(async () => expect(await overlay.evaluate(`!!document.querySelector('div:hover')`)).toBe(true));
     const page = xdotool('search', '--onlyvisible', '--classname', '^tavlo.localhost_').trim();
     xdotool('windowsize', page, '90', '90', 'windowunmap', page);
     await vi.waitFor(() => expect(xdotool('getwindowgeometry', page)).toContain('500x400'), 10_000);
