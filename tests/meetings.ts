@@ -89,6 +89,7 @@ export async function startMeetings(
   const captured = await startCaptures({ ...places, accountId: () => accountId }, { isPrivateMode: inPrivate });
   const { store, catalogue, recordings, mp4Jobs, told } = captured;
   const tools = speechToolsIn(join(places.folder, 'speech'));
+  const priority = createPriority();
   let settings = { keepAudio: true, keepTranscript: true, keepNotes: true, keepSummary: true } as Settings;
   const current = () => ({ ...settings, ...more(), localBucket: places.library });
   const libraryContext = () => ({ accountId, folder: places.library, generation: catalogue.generation() });
@@ -141,7 +142,7 @@ export async function startMeetings(
       requireService: async () => {},
       ...given,
     },
-    speech: { ...tools, priority: createPriority() },
+    speech: { ...tools, priority },
     live: nobodyListens,
     readiness: {
       awaitCaptureReady: async () => ({ ok: true }),
@@ -172,6 +173,7 @@ export async function startMeetings(
     ...captured,
     meetings,
     tools,
+    priority,
     libraryContext,
     ask,
     useAccount(id: string) {
