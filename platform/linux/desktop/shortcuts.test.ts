@@ -26,7 +26,8 @@ test('runs a shortcut once for each press, in any state of the lock keys', async
   const fired: string[] = [];
   const chords = {
     'Control+Shift+H': 'ctrl+shift+h',
-    'CommandOrControl+F9': 'ctrl+F9',
+    // By its place, because xdotool doesn't find F9 in the keyboard maps of newer systems.
+    'CommandOrControl+F9': 'ctrl+75',
     'Alt+Plus': 'alt+KP_Add',
     'Super+]': 'super+bracketright',
     Escape: 'Escape',
