@@ -40,6 +40,9 @@ const EXTENSIONS = [
   }),
 ];
 
+/** Matches text that ends with a format, by the rules for notes. In "3 * 4 * 5" and "*.log *.tmp", there is none. */
+const ENDS_WITH_FORMAT = /(?:^|\s)([*_]{1,2})[^\s*_](?:.*\S)?\1$/;
+
 const isInList = ({ state }: EditorView) => {
   const { $from } = state.selection;
   return Array.from({ length: $from.depth }, (_, depth) => $from.node(depth + 1).type.name).includes('listItem');
@@ -85,6 +88,8 @@ export function MarkdownEditor(props: MarkdownEditorProps) {
 
   const [options] = useState<Partial<EditorOptions>>(() => ({
     extensions: EXTENSIONS,
+    // Pasted text is read as Markdown below. Reading it once more would find formats in "3 * 4 * 5".
+    enablePasteRules: ['link'],
     content: contentFromMarkdown(value),
     editable,
     editorProps: {
@@ -100,6 +105,14 @@ export function MarkdownEditor(props: MarkdownEditorProps) {
         if (!onSubmit || !sends || isInList(view)) return false;
         event.preventDefault();
         onSubmit(known.current);
+        return true;
+      },
+      // The editor also makes text with blanks around it bold or italic, and removes the signs.
+      handleTextInput(view, from, _to, text, insertion) {
+        const { parent, parentOffset } = view.state.doc.resolve(from);
+        const written = parent.textBetween(0, parentOffset, null, '\n') + text;
+        if (!/[*_]$/.test(text) || ENDS_WITH_FORMAT.test(written)) return false;
+        view.dispatch(insertion());
         return true;
       },
       transformPastedHTML: withRowsAsLines,
