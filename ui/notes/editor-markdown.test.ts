@@ -25,6 +25,7 @@ test.each([
     'snake_case C:\\_tmp 2 * 3 <b> &amp; #1 -5',
   ],
   ['formats', '**bold**, *it*, `a*b` and [x](https://a.b/?c=d)', '**bold**, *it*, `a*b` and [x](https://a.b/?c=d)'],
+  ['dates at the beginning of lines', '15. März\n20. April', '15. März\n\n20. April'],
   ['a picture', '![Shot (2)](note-shots/a.png)', '![Shot (2)](note-shots/a.png)'],
   ['line breaks', 'one\ntwo\n\nthree', 'one\ntwo\n\nthree'],
   [
@@ -68,7 +69,7 @@ test.each([
 test.each([
   ['![x](note-shots/a.png)', { kind: 'image', target: 'note-shots/a.png' }],
   ['### Next', { kind: 'heading', level: 3, text: 'Next' }],
-  ['7. a\n9. b', { kind: 'numbers', lines: ['a', 'b'] }],
+  ['7. a\n9. b', { kind: 'numbers', lines: ['a', 'b'], numbers: [7, 9] }],
   ['- a\nb', { kind: 'paragraph', lines: ['- a', 'b'] }],
   ['- a\n  b', { kind: 'paragraph', lines: ['- a', 'b'] }],
   ['- a  \n  b\n- c  \n  - d', { kind: 'bullets', lines: ['a\vb', 'c', 'd'] }],

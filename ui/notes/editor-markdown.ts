@@ -45,7 +45,10 @@ export function contentFromMarkdown(markdown: string): JSONContent {
     while (lists.length && indent < (lists.at(-1) as OpenList).indent) lists.pop();
     const around = lists.at(-1);
     const isDeeper = around !== undefined && indent > around.indent + 1;
-    const goesOn = !isDeeper && around?.list.type === type;
+    const { attrs, content = [] } = around?.list ?? {};
+    // A list counts by itself. "15. März" and "20. April" only keep their numbers in two lists.
+    const isNext = number === undefined || Number(number) === Number(attrs?.start) + content.length;
+    const goesOn = !isDeeper && around?.list.type === type && isNext;
     if (around && !isDeeper && !goesOn) lists.pop();
     if (!goesOn) {
       const list: JSONContent = { type, content: [], ...(number && { attrs: { start: Number(number) } }) };

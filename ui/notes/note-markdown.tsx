@@ -19,8 +19,13 @@ export function NoteMarkdown({ text, participantNames = NOBODY }: { text: string
 function NoteMarkdownBlock({ text, participantNames = NOBODY }: { text: string; participantNames?: Names }) {
   const block = readNoteBlock(text);
   const inline = (line: string) => <NoteLines text={line} participantNames={participantNames} />;
-  // biome-ignore lint/suspicious/noArrayIndexKey: a line has nothing but its place
-  const items = (lines: string[]) => lines.map((line, i) => <li key={i}>{inline(line)}</li>);
+  const items = (lines: string[], numbers: number[] = []) =>
+    lines.map((line, i) => (
+      // biome-ignore lint/suspicious/noArrayIndexKey: a line has nothing but its place
+      <li key={i} value={numbers[i]}>
+        {inline(line)}
+      </li>
+    ));
   switch (block.kind) {
     case 'image':
       return <NoteImage {...block} />;
@@ -29,7 +34,7 @@ function NoteMarkdownBlock({ text, participantNames = NOBODY }: { text: string; 
     case 'bullets':
       return <ul>{items(block.lines)}</ul>;
     case 'numbers':
-      return <ol>{items(block.lines)}</ol>;
+      return <ol>{items(block.lines, block.numbers)}</ol>;
     case 'paragraph':
       return <p>{inline(block.lines.join(LINE_BREAK))}</p>;
   }

@@ -54,7 +54,8 @@ export const joinItemLines = (text: string) => text.replace(BREAK_IN_ITEM, LINE_
 type NoteBlock =
   | { kind: 'image'; text: string; target: string }
   | { kind: 'heading'; level: 1 | 2 | 3; text: string }
-  | { kind: 'bullets' | 'numbers' | 'paragraph'; lines: string[] };
+  | { kind: 'bullets' | 'paragraph'; lines: string[] }
+  | { kind: 'numbers'; lines: string[]; numbers: number[] };
 
 const LONE_IMAGE = /^!\[([^\]]*)\]\(([^\s)]+)\)$/;
 const BULLET = /^[-*]\s+(.+)$/;
@@ -88,11 +89,11 @@ export function readNoteBlock(block: string): NoteBlock {
     .split('\n')
     .map((line) => line.trim())
     .filter(Boolean);
-  for (const [kind, item] of [['bullets', BULLET] as const, ['numbers', NUMBERED] as const]) {
-    if (lines.every((line) => item.test(line))) {
-      return { kind, lines: lines.map((line) => line.replace(item, '$1')) };
-    }
-  }
+  const without = (sign: RegExp) => lines.map((line) => line.replace(sign, '$1'));
+  if (lines.every((line) => BULLET.test(line))) return { kind: 'bullets', lines: without(BULLET) };
+  // Lists keep their numbers, because "31. Dezember" is a date in German.
+  const numbers = lines.map((line) => Number.parseInt(line, 10));
+  if (lines.every((line) => NUMBERED.test(line))) return { kind: 'numbers', lines: without(NUMBERED), numbers };
   return { kind: 'paragraph', lines };
 }
 
