@@ -53,12 +53,19 @@ test('keeps only the format that a note can show if a text has two', () => {
     text: words,
     marks: marks.map((type) => ({ type })),
   });
-  const content = [text('very ', 'bold'), text('big', 'bold', 'italic'), text(' a*b', 'italic')];
-  expect(written({ type: 'doc', content: [{ type: 'paragraph', content }] })).toBe('**very big** a*b');
+  const content = [
+    text('very ', 'bold'),
+    text('big', 'bold', 'italic'),
+    text(' a*b', 'italic'),
+    text('2'),
+    text('x', 'italic'),
+  ];
+  expect(written({ type: 'doc', content: [{ type: 'paragraph', content }] })).toBe('**very big** a*b2x');
 });
 
 test.each([
   ['5 * 3 * 2 is *a lot*', ['text 5 * 3 * 2 is ', 'italic a lot']],
+  ['*Size*: 120*80*40 cm, a*b*c', ['italic Size', 'text : 120*80*40 cm, a*b*c']],
   ['**a** `**b**`', ['bold a', 'text  ', 'code **b**']],
   ['an ![x](murri://media/?path=a) here', ['text an ', 'image x', 'text  here']],
   ['![x](note-shots/a.png) [y](javascript:z)', ['text ![x](note-shots/a.png) [y](javascript:z)']],

@@ -93,15 +93,19 @@ type Run = { mark: string; href: string; text: string };
 
 const READABLE_LINK = /^(?:https?:\/\/|mailto:|murri:\/\/)/;
 
-/** Puts the signs of a format around a piece of text, unless the text itself contains the sign that ends the format. */
-function writeRun({ mark, href, text }: Run): string {
+/**
+ * Puts the signs of a format around a piece of text. Leaves them out where notes would not read them: if the text itself
+ * contains the sign that ends the format, and for italics within a word.
+ */
+function writeRun({ mark, href, text }: Run, at: number, runs: Run[]): string {
   const [, before = '', words = '', after = ''] = text.match(/^(\s*)(.*?)(\s*)$/s) ?? [];
   const within = (signs: string) => `${before}${signs}${words}${signs}${after}`;
   if (!words || words.includes('\n')) return text;
   if (mark === 'code' && !words.includes('`')) return within('`');
   if (mark === 'bold' && !words.includes('*')) return within('**');
   if (mark === 'bold' && !words.includes('_')) return within('__');
-  if (mark === 'italic' && !words.includes('*')) return within('*');
+  const isInWord = /\w$/.test((runs[at - 1]?.text ?? '') + before) || /^\w/.test(after + (runs[at + 1]?.text ?? ''));
+  if (mark === 'italic' && !words.includes('*') && !isInWord) return within('*');
   if (mark === 'link' && !words.includes(']') && READABLE_LINK.test(href)) {
     const target = href.replace(/[\s()]/g, (sign) => `%${sign.charCodeAt(0).toString(16).padStart(2, '0')}`);
     return `${before}[${words}](${target})${after}`;

@@ -5,7 +5,8 @@ const code = '`[^`\\n]+`';
 /** Matches text that doesn't contain the sign and has no blank at either end, because "5 * 3 * 2" is a calculation. */
 const without = (sign: string) => String.raw`[^${sign}\s](?:[^${sign}\n]*[^${sign}\s])?`;
 const bold = String.raw`\*\*${without('*')}\*\*|__${without('_')}__`;
-const italic = String.raw`\*${without('*')}\*`;
+/** Only whole words are italic, because "120*80*40 cm" and "a*b*c" are calculations. */
+const italic = String.raw`(?<!\w)\*${without('*')}\*(?!\w)`;
 const link = String.raw`\[[^\]\n]+\]\((?:https?:\/\/|mailto:|murri:\/\/)[^\s)]+\)`;
 
 /** Matches what isn't plain text within a line. At each position, the first alternative that fits counts. */
