@@ -42,6 +42,8 @@ const EXTENSIONS = [
 
 /** Matches text that ends with a format, by the rules for notes. In "3 * 4 * 5" and "*.log *.tmp", there is none. */
 const ENDS_WITH_FORMAT = /(?:^|\s)([*_]{1,2})[^\s*_](?:.*\S)?\1$/;
+/** Matches the beginning of a date, as in "31. Dezember". A list begins with 1. */
+const OPENS_WITH_DAY = /^(?!1\.)\d+\. $/;
 
 const isInList = ({ state }: EditorView) => {
   const { $from } = state.selection;
@@ -107,13 +109,13 @@ export function MarkdownEditor(props: MarkdownEditorProps) {
         onSubmit(known.current);
         return true;
       },
-      // The editor also makes text with blanks around it bold or italic, and removes the signs.
+      // Otherwise, the editor would make a list or a format of these, and remove their signs.
       handleTextInput(view, from, _to, text, insertion) {
         const { parent, parentOffset } = view.state.doc.resolve(from);
         const written = parent.textBetween(0, parentOffset, null, '\n') + text;
-        if (!/[*_]$/.test(text) || ENDS_WITH_FORMAT.test(written)) return false;
-        view.dispatch(insertion());
-        return true;
+        const isPlain = /[*_]$/.test(text) ? !ENDS_WITH_FORMAT.test(written) : OPENS_WITH_DAY.test(written);
+        if (isPlain) view.dispatch(insertion());
+        return isPlain;
       },
       transformPastedHTML: withRowsAsLines,
       clipboardTextParser: (text, _context, _plain, { state }) =>
