@@ -36,7 +36,9 @@ test('answers a question, and opens a meeting on which the answer is based', asy
   await page.getByText(SHOWN).waitFor();
   expect(await requests('meetingAsk')).toEqual([['What did Omar promise?', '']]);
   expect(await page.getByRole('listitem').allInnerTexts()).toEqual(['Budget (Wed, Dec 10, 2025)', 'Export']);
-  await page.getByRole('button', { name: 'Export', exact: true }).click();
+  // The usual window, enlarged to 200 %.
+  await page.setViewportSize({ width: 590, height: 380 });
+  await page.getByRole('button', { name: 'Export', exact: true }).click({ timeout: 5000 });
   await page.getByRole('heading', { name: 'How to export a report' }).waitFor();
   await page.keyboard.press('Escape');
   await expect.poll(() => field.count()).toBe(0);
