@@ -45,6 +45,15 @@ test('answers a question, and opens a meeting on which the answer is based', asy
   expect(errors).toEqual([]);
 });
 
+test('shows a long answer from its beginning', async () => {
+  const { page, field } = await openAsk({ meetingAsk: { ...ANSWER, answer: 'Omar promised it.\n'.repeat(50) } });
+  await field.fill('What did Omar promise?');
+  await field.press('Enter');
+  await page.locator('.ask-answer').waitFor();
+  const top = (selector: string) => page.locator(selector).evaluate((found) => found.getBoundingClientRect().top);
+  await expect.poll(async () => (await top('.ask-question')) - (await top('.ask-thread'))).toBe(0);
+});
+
 test('keeps the line breaks of a copied answer, also in emails', async () => {
   const { page, field } = await openAsk({ meetingAsk: { ...ANSWER, answer: 'Two things:\n- the report\n- a date' } });
   await field.fill('What did Omar promise?');
