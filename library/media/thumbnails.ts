@@ -40,6 +40,8 @@ export async function extractThumb(media: string, destination: string): Promise<
       // FFmpeg can make a good picture of a damaged recording and still report an error. Only a run that was
       // interrupted leaves half a picture.
       if (status === null || !isFilledFile(working)) continue;
+      // If the recording was deleted meanwhile, nothing would ever delete its picture.
+      if (!existsSync(media)) break;
       // Two runs can make the picture at once, and the other one may have encrypted it already.
       if (isEncryptedFile(destination)) rmSync(working, { force: true });
       else renameSync(working, destination);
