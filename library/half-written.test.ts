@@ -10,7 +10,7 @@ test('deletes only what a killed run had begun to write', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'tavlo-half-'));
   const begun = [
     ...['library/videos/a.json.tmp', 'library/videos/.a.mp4.tavlo-part', 'library/videos/a.mp4.tmp'],
-    ...['library/thumbs/a.jpg.tmp', 'library/keys/0123.tmp', 'data/deks/4567.bin.new'],
+    ...['library/thumbs/a.jpg.tmp', 'library/thumbs/.file-89ab.jpg', 'library/keys/0123.tmp', 'data/deks/4567.bin.new'],
     ...['library/exports/.a.mp4.tavlo-part', 'library/videos/.a-library.mp4'],
     ...['library/videos/.b-library.mp4.copy.mp4', 'library/videos/.b-library.mp4.part.mp4'],
     ...['library/Meetings/Review/video.packed.mp4', 'library/Meetings/Review/audio.webm.seek.webm'],
