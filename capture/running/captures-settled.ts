@@ -1,3 +1,5 @@
+import { isInUse } from './staging-folder';
+
 /**
  * How often to check whether the recorder has closed. If this relied on a message and missed it, the next user would
  * wait forever.
@@ -41,10 +43,11 @@ export function createCapturesSettled({ recorderIsUp }: { recorderIsUp: () => bo
     storing: whileStoring,
 
     /**
-     * The same for recovering what a capture has left in its folder. If that fails, for example on a full disk, the
-     * folder waits for the next attempt.
+     * The same for recovering what a capture has left in its folder. If that fails, for example on a full disk, or if
+     * another process still uses the folder, it waits for the next attempt.
      */
     async recovering(dir: string, failure: string, work: () => Promise<unknown>): Promise<void> {
+      if (isInUse(dir)) return void waiting.add(dir);
       try {
         await whileStoring(work);
         waiting.delete(dir);

@@ -1,4 +1,4 @@
-import { existsSync, readFileSync, statSync, writeFileSync } from 'node:fs';
+import { existsSync, readFileSync, writeFileSync } from 'node:fs';
 import { mkdir, rm } from 'node:fs/promises';
 import { uptime } from 'node:os';
 import { basename, dirname, join, resolve } from 'node:path';
@@ -89,16 +89,19 @@ export function createStaging(root: string) {
   };
 }
 
-/** Whether the capture belongs to another account, or another running instance of Tavlo is still working on it. */
+/** Whether a capture belongs to another account. Earlier versions didn't note the owner. */
 export function belongsToOthers(folder: string, accountId: string): boolean {
-  try {
-    const owner = JSON.parse(readFileSync(ownerPath(folder), 'utf8')) as Partial<StagingOwner>;
-    if (typeof owner.accountId === 'string' && owner.accountId !== accountId) return true;
-    return owner.pid !== process.pid && isRunning(Number(owner.pid), statSync(ownerPath(folder)).mtimeMs);
-  } catch {
-    // Earlier versions didn't note the owner.
-    return false;
-  }
+  const owner = readOwner(folder)?.accountId;
+  return typeof owner === 'string' && owner !== accountId;
+}
+
+/**
+ * Whether another process of Tavlo still works on a capture. If the user quits while one is copied to a library on
+ * another drive, the process only ends with the copy, and the next one may have started by then.
+ */
+export function isInUse(folder: string): boolean {
+  const pid = Number(readOwner(folder)?.pid);
+  return pid !== process.pid && isRunning(pid, statOf(ownerPath(folder))?.mtimeMs ?? 0);
 }
 
 function isRunning(pid: number, since: number): boolean {

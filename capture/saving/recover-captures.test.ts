@@ -133,8 +133,6 @@ test("recovers this account's captures with their length and notes, and leaves t
   const { store, catalogue, told } = await startCaptures({ folder, library }, { after });
   await Promise.all([store.recovery.recoverOrphanScreenStagingDirs(), store.recovery.recoverOrphanScreenStagingDirs()]);
 
-  copy.kill();
-
   const rows = await catalogue.all<RecordingRow>('SELECT * FROM recordings ORDER BY id');
   expect(rows.map(({ id, duration_ms }) => [id, duration_ms])).toEqual([
     [measured, expect.closeTo(2_000, -2)],
@@ -150,6 +148,12 @@ test("recovers this account's captures with their length and notes, and leaves t
   expect(settleScreenCapture.mock.calls.map(([{ recordingId }]) => recordingId).sort()).toEqual(
     rows.map(({ id }) => id),
   );
+
+  // The user had quit the other copy while it was saving this capture.
+  copy.kill();
+  await once(copy, 'exit');
+  await store.ends.recoverWaiting();
+  expect(await catalogue.get('SELECT id FROM recordings WHERE id = ?', [running])).toEqual({ id: running });
   await catalogue.close();
 });
 
