@@ -115,6 +115,12 @@ test('stores nothing while the drive of the library is away', async () => {
   const mountPoint = newFolder();
   const away = commitFile({ localBucket: join(mountPoint, 'Tavlo') }, 'videos/a.webm', source);
   await expect(away).rejects.toThrow('Connect the drive of your library');
+  const unplug = async () => {
+    rmSync(settings.localBucket, { recursive: true });
+    throw new Error('The drive does not answer.');
+  };
+  const cutOff = commitFile(settings, 'videos/a.webm', source, unplug);
+  await expect(cutOff).rejects.toThrow('Connect the drive of your library');
   // Where no folder can be created, Node's own recursive `mkdir` never returns.
   await expect(commitFile({ localBucket: '/proc' }, 'videos/a.webm', source)).rejects.toThrow();
   expect([readdirSync(mountPoint), existsSync(source)]).toEqual([[], true]);
