@@ -59,7 +59,7 @@ export function createCaptureFlash({ state, windows, displays, origin, hideFromC
 const FLASH_PAGE = `<!doctype html>
 <title>Tavlo</title>
 <style>
-  html, body { margin: 0; height: 100%; overflow: hidden; background: transparent; }
+  html, body { margin: 0; height: 100%; overflow: hidden; background: transparent; pointer-events: none; }
   body { box-sizing: border-box; border: 10px solid #fff; box-shadow: inset 0 0 28px 8px rgb(255 255 255 / 55%);
     animation: flash 280ms ease-out forwards; }
   @keyframes flash { to { opacity: 0; } }

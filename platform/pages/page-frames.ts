@@ -20,10 +20,10 @@ export type WindowWish =
   /** An address that the page wants to open or go to. */
   | { name: 'open'; address: string }
   /**
-   * The areas that the page draws, in pixels of the screen: x, y, width and height of each, one after another. They are
-   * only valid while the window has this size.
+   * The areas that the page draws, and those in which it needs clicks, in pixels of the screen: x, y, width and height
+   * of each, one after another. They are only valid while the window has this size.
    */
-  | { name: 'shape'; boxes: number[]; size: PageSize }
+  | { name: 'shape'; boxes: number[]; clickable: number[]; size: PageSize }
   | { name: 'cursor'; cursor: string }
   /** The user has pressed a place that moves the window. */
   | { name: 'drag' }

@@ -4,8 +4,8 @@ import type { PageLink } from './page-link';
 
 /** Boxes as x, y, width and height one after another, in pixels of the screen. */
 type Boxes = number[];
-/** Strokes are what is drawn on canvases. */
-type Drawn = { elements: Boxes; strokes: Boxes };
+/** Strokes are what is drawn on canvases. The clickable boxes are those of elements that take the pointer. */
+type Drawn = { elements: Boxes; clickable: Boxes; strokes: Boxes };
 type Edges = { left: number; top: number; right: number; bottom: number };
 
 const WATCH_EVERY_MS = 66;
@@ -24,7 +24,7 @@ const VISIBLE_ALPHA = 160;
 /** How far from the pointer a stroke can reach: half the width of a line, or the head of an arrow. */
 const REACH = 48;
 
-const NOTHING: Drawn = { elements: [], strokes: [] };
+const NOTHING: Drawn = { elements: [], clickable: [], strokes: [] };
 
 /** After a change of size, nothing that is known about the page is valid, because everything may have moved. */
 const unseenPage = () => {
@@ -146,7 +146,7 @@ export function reportShape(link: PageLink) {
     const text = boxes.join();
     if (text === told) return;
     told = text;
-    void link.wish({ name: 'shape', boxes, size });
+    void link.wish({ name: 'shape', boxes, clickable: now.clickable, size });
   }
   lookSoon();
 
@@ -165,6 +165,7 @@ function drawnBoxes(
   strokesOf: (canvas: HTMLCanvasElement, edges: Edges) => Boxes,
 ): Drawn {
   const elements: Boxes = [];
+  const clickable: Boxes = [];
   const strokes: Boxes = [];
   const screen = { left: 0, top: 0, right: Math.round(innerWidth * scale), bottom: Math.round(innerHeight * scale) };
 
@@ -205,6 +206,7 @@ function drawnBoxes(
       edges.right <= covered.right &&
       edges.bottom <= covered.bottom;
     let around = covered;
+    const own = elements.length;
 
     if (!inside && style.visibility === 'visible') {
       if (element instanceof HTMLCanvasElement) for (const edge of strokesOf(element, edges)) strokes.push(edge);
@@ -217,12 +219,13 @@ function drawnBoxes(
         addText(element);
       }
     }
+    if (style.pointerEvents !== 'none') clickable.push(...elements.slice(own));
     if (element instanceof SVGElement) return;
     for (const child of element.children) walk(child, around);
   }
 
   walk(root, null);
-  return { elements, strokes };
+  return { elements, clickable, strokes };
 }
 
 const isSame = (one: Drawn, other: Drawn) =>

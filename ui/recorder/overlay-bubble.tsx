@@ -1,4 +1,4 @@
-import { type PointerEvent, type Ref, useRef } from 'react';
+import { type PointerEvent, useRef } from 'react';
 import { webcamBubbleRect } from '../../capture/drawing/annotations';
 import type { Point, Size } from '../../platform';
 
@@ -6,11 +6,10 @@ import type { Point, Size } from '../../platform';
 export type OverlayDrag = {
   page: Size;
   begin(): void;
-  end(event: { clientX: number; clientY: number }): void;
+  end(): void;
 };
 
 type OverlayBubbleProps = {
-  ref: Ref<HTMLDivElement>;
   /** The camera's last picture. */
   frame: string;
   place: { x: number; y: number; size: number };
@@ -20,7 +19,7 @@ type OverlayBubbleProps = {
 };
 
 /** Shows the user's camera on the recorded display. When the user drags it, it moves in the recording as well. */
-export function OverlayBubble({ ref, frame, place, drag, onMove }: OverlayBubbleProps) {
+export function OverlayBubble({ frame, place, drag, onMove }: OverlayBubbleProps) {
   const start = useRef<(Point & { pointer: Point }) | null>(null);
 
   const begin = (event: PointerEvent<HTMLDivElement>) => {
@@ -40,16 +39,15 @@ export function OverlayBubble({ ref, frame, place, drag, onMove }: OverlayBubble
     const kept = webcamBubbleRect(width, height, wanted);
     onMove({ x: kept.x / width, y: kept.y / height });
   };
-  const end = (event: PointerEvent) => {
+  const end = () => {
     if (!start.current) return;
     start.current = null;
-    drag.end(event);
+    drag.end();
   };
 
   const { x, y, size } = place;
   return (
     <div
-      ref={ref}
       className="webcam-bubble"
       style={{ left: x, top: y, width: size, height: size }}
       onPointerDown={begin}

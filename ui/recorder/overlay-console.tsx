@@ -71,7 +71,6 @@ export function OverlayConsole(props: OverlayConsoleProps) {
       aria-label={t('recording')}
       className={classNames('console-place', floating && 'floating', place && 'placed')}
       style={style}
-      onPointerEnter={() => murri.setOverlayInteractive(true)}
       {...move}
     >
       {floating && !collapsed && (
@@ -213,10 +212,10 @@ function useConsoleDrag(
   const start = useRef<{ place: Rectangle; pointer: Point } | null>(null);
   if (!drag) return {};
 
-  const end = (event: PointerEvent) => {
+  const end = () => {
     if (!start.current) return;
     start.current = null;
-    drag.end(event);
+    drag.end();
   };
   return {
     onPointerDown(event: PointerEvent<HTMLDivElement>) {

@@ -4,14 +4,14 @@ import { clampRect, FIRST_STATUS, placeOnPage, statusArrived, takesMouse, wanted
 
 const recording: RecorderStatus = { phase: 'recording', elapsed: 5000 };
 
-test.each<[string, RecorderStatus, { drawing?: boolean; collapsed?: boolean }, object | null, boolean | null]>([
+test.each<[string, RecorderStatus, { drawing?: boolean; collapsed?: boolean }, object | null, boolean]>([
   ['before the first status', {}, {}, { fill: true }, false],
   ['after a failed countdown', { phase: 'countdown', error: 'No' }, {}, { fill: true }, true],
   ['while recording', recording, {}, { width: 440, height: 72 }, true],
   ['in a capture for AI, opened', { ...recording, ai: true }, { collapsed: false }, { width: 720, height: 124 }, true],
-  ['with the camera', { ...recording, webcam: true }, {}, { fill: true }, null],
-  ['while drawing', recording, { drawing: true }, null, null],
-  ['with drawings, after the pen was put away', { ...recording, drawn: true }, {}, { fill: true }, null],
+  ['with the camera', { ...recording, webcam: true }, {}, { fill: true }, false],
+  ['while drawing', recording, { drawing: true }, null, false],
+  ['with drawings, after the pen was put away', { ...recording, drawn: true }, {}, { fill: true }, false],
   ['while saving', { phase: 'saving' }, {}, null, true],
 ])('size and mouse input of the overlay: %s', (_name, status, { drawing = false, collapsed = true }, size, mouse) => {
   expect(wantedSize({ status, drawing, collapsed })).toEqual(size);

@@ -66,11 +66,14 @@ export function wantedSize({ status, drawing, collapsed }: Situation): OverlaySi
   return { width: EXPANDED_WIDTH, height: CONSOLE_HEIGHT + (status.ai ? AI_DOCK_HEIGHT : 0) };
 }
 
-/** Returns whether the overlay takes the mouse everywhere, or null if that depends on where the pointer is. */
-export function takesMouse(status: RecorderStatus, drawing: boolean): boolean | null {
+/**
+ * Returns whether the overlay takes the mouse everywhere, and not only on its controls. While the user is drawing, it
+ * does so anyway.
+ */
+export function takesMouse(status: RecorderStatus, drawing: boolean): boolean {
   if (isStartPhase(status)) return needsAnswer(status);
   if (status.phase === 'saving') return true;
-  return status.phase === 'recording' && !drawing && !status.webcam && !status.drawn ? true : null;
+  return status.phase === 'recording' && !drawing && !status.webcam && !status.drawn;
 }
 
 // --- Places ---------------------------------------------------------------------------------------------------------

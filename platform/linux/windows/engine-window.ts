@@ -108,7 +108,6 @@ export function openWindow(parts: WindowParts, id: number, wanted: WindowOptions
     window: () => window,
     host,
     background: () => background,
-    isClickThrough: () => clickThrough,
     onDrawn: () => tell('ready-to-show'),
     onCrash: () => tell('page-crashed'),
   });
@@ -200,10 +199,8 @@ export function openWindow(parts: WindowParts, id: number, wanted: WindowOptions
       if (!destroyed && visible) hosts.raise(host);
     },
     setClickThrough(on) {
-      // Pages repeat this with every movement of the pointer.
       if (on === clickThrough) return;
       clickThrough = on;
-      page.pointerChanged();
       if (!destroyed) host.setClickThrough(on);
     },
     setShape(boxes) {

@@ -1,4 +1,3 @@
-import type { Displays, Rectangle } from '../../index';
 import type { BrowserPage } from '../browser/page-browser';
 import type { PointerInput } from './host-windows';
 
@@ -6,7 +5,6 @@ const DOUBLE_CLICK_MS = 400;
 const DOUBLE_CLICK_REACH = 5;
 const MOST_MOVES_UNDER_WAY = 16;
 const WHEEL_STEP = 100;
-const FOLLOW_MS = 33;
 const BUTTON_NAMES: Record<number, string> = { 1: 'left', 2: 'middle', 3: 'right' };
 
 /** Converts the state of buttons and modifier keys from X11's bits to those of the browser. */
@@ -64,37 +62,5 @@ export function createPagePointer(page: () => BrowserPage | null, scale: () => n
       button: BUTTON_NAMES[button] ?? 'none',
       clickCount: lastPress.clicks,
     });
-  };
-}
-
-/** Tells a page where the pointer is while its window lets clicks through, because the page gets no events then. */
-export function followPointer({
-  displays,
-  bounds,
-  give,
-}: {
-  displays: Pick<Displays, 'pointer'>;
-  /** Where the window is; null while the page doesn't need to know the pointer. */
-  bounds: () => Rectangle | null;
-  /** Takes a position in the window, in points. */
-  give: (x: number, y: number) => void;
-}) {
-  let told = '';
-  const timer = setInterval(() => {
-    const area = bounds();
-    if (!area) return;
-    const pointer = displays.pointer();
-    const [x, y] = [pointer.x - area.x, pointer.y - area.y];
-    const place = `${x} ${y}`;
-    if (place === told || x < 0 || y < 0 || x >= area.width || y >= area.height) return;
-    told = place;
-    give(x, y);
-  }, FOLLOW_MS);
-  return {
-    /** Called when the page may not know the position any more. */
-    tellAgain() {
-      told = '';
-    },
-    stop: () => clearInterval(timer),
   };
 }
