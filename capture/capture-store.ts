@@ -122,6 +122,7 @@ export function createCaptureStore(parts: CaptureStoreParts) {
   });
   const folders = createAiFolders({
     staging,
+    settled,
     notes,
     after,
     moves,

@@ -48,9 +48,9 @@ export function createCapturesSettled({ recorderIsUp }: { recorderIsUp: () => bo
      */
     async recovering(dir: string, failure: string, work: () => Promise<unknown>): Promise<void> {
       if (isInUse(dir)) return void waiting.add(dir);
+      waiting.delete(dir);
       try {
         await whileStoring(work);
-        waiting.delete(dir);
       } catch (error) {
         console.warn(failure, dir, error);
         waiting.add(dir);
