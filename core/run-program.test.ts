@@ -1,5 +1,6 @@
 import { once } from 'node:events';
 import { existsSync, readFileSync } from 'node:fs';
+import { getPriority } from 'node:os';
 import type { Readable } from 'node:stream';
 import { expect, test, vi } from 'vitest';
 import { childModule } from '../tests/child-module';
@@ -39,7 +40,8 @@ test('ends a long-running program together with this process, even if this proce
 
 test.runIf(existsSync('/proc/self/autogroup'))('lowers the priority of a program in no hurry', () => {
   const { pid, end } = startProgram('sleep', ['60'], { isInNoHurry: true, expected: 'any' });
-  expect(readFileSync(`/proc/${pid}/autogroup`, 'utf8')).toMatch(/nice 10$/m);
+  expect(readFileSync(`/proc/${pid}/autogroup`, 'utf8')).toMatch(/nice 19$/m);
+  expect(getPriority(pid)).toBe(19);
   end();
 });
 

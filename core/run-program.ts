@@ -73,12 +73,13 @@ export function commandEndingWithParent(
 }
 
 /**
- * Lowers the priority of a program's session. Linux may divide the processor among sessions first, and each program
- * that we start has a session of its own, so the program's own priority makes no difference to a recording.
+ * Gives a program the lowest priority, and its session too: Linux may divide the processor among sessions first, and
+ * each program that we start has a session of its own. The program then also reads and writes files after all others.
  */
-function giveWayToSessions(pid: number) {
+function giveWay(pid: number) {
+  setPriority(pid, constants.priority.PRIORITY_LOW);
   try {
-    writeFileSync(`/proc/${pid}/autogroup`, String(constants.priority.PRIORITY_BELOW_NORMAL));
+    writeFileSync(`/proc/${pid}/autogroup`, String(constants.priority.PRIORITY_LOW));
   } catch {
     // This system has no such priorities, or the program has ended.
   }
@@ -113,7 +114,7 @@ export function startProgram(program: string, values: string[], options: Program
       detached: process.platform !== 'win32',
     }) as typeof child;
     if (options.isBackground && child.pid) setPriority(child.pid, constants.priority.PRIORITY_BELOW_NORMAL);
-    if (options.isInNoHurry && child.pid) giveWayToSessions(child.pid);
+    if (options.isInNoHurry && child.pid) giveWay(child.pid);
   } catch (error) {
     // Some values are refused at once, such as those with a zero byte.
     const startError = error as Error;

@@ -31,6 +31,36 @@ test('interrupts background work for captures, restarts it after the last one, a
   expect(log).toEqual(['attempt 1', 'idle', 'minute', 'attempt 2']);
 });
 
+test('runs interrupted work beside this capture and the next one if the machine has room for both', async () => {
+  let hasRoom = true;
+  const { captureBegins, runBackground } = createPriority(undefined, () => hasRoom);
+  const attempts: string[] = [];
+  let finish = () => {};
+  const work = runBackground(1000, (signal, isBesideCapture) => {
+    attempts.push(isBesideCapture ? 'beside a capture' : 'alone');
+    return new Promise<void>((resolve, reject) => {
+      finish = resolve;
+      signal.addEventListener('abort', () => reject(new Error('The tool was killed.')));
+    });
+  });
+  const capture = async (atEnd = () => {}) => {
+    const end = captureBegins();
+    await new Promise(setImmediate);
+    atEnd();
+    end();
+    await new Promise(setImmediate);
+  };
+  await new Promise(setImmediate);
+  await capture();
+  await capture();
+  expect(attempts).toEqual(['alone', 'beside a capture']);
+  hasRoom = false;
+  await capture(() => expect(attempts).toHaveLength(2));
+  expect(attempts).toEqual(['alone', 'beside a capture', 'alone']);
+  finish();
+  await work;
+});
+
 test.each([0, 1, 2, 3])('starts no background work if a capture begins %i steps after the last one', async (steps) => {
   const { captureBegins, runBackground, isCapturing } = createPriority();
   const endFirst = captureBegins();

@@ -2,24 +2,28 @@ import { userError } from '../core/user-error';
 
 export type SpeechPriority = ReturnType<typeof createPriority>;
 
+/** Work that runs beside a capture must leave the speech server to its captions. */
+export type BackgroundWork<Result> = (signal: AbortSignal, isBesideCapture: boolean) => Promise<Result>;
+
 type Background = {
   soundMs: number;
   /** Resolves to whether the work is finished, successfully or not. False if a capture has interrupted it. */
-  run: (signal: AbortSignal) => Promise<boolean>;
+  run: BackgroundWork<boolean>;
 };
 
 /**
- * Gives captures priority, so that they have the speech tools, the processor and the memory to themselves. Work in the
- * background stops as soon as a capture begins, and starts over after the last one ends, so its audio must stay on disk
- * until it is finished. The shortest recording goes first, because nobody wants to wait an hour for the text of a
- * minute. `makeRoom` is called whenever a capture begins.
+ * Gives captures priority. Work in the background has the speech tools to itself while nothing is captured. When a
+ * capture begins, it is interrupted and starts over, so its audio must stay on disk until it is finished. If the machine
+ * has room for both, it then runs beside that capture and all later ones. Otherwise, it waits until the last one ends.
+ * The shortest recording goes first, because nobody wants to wait an hour for the text of a minute. `makeRoom` is called
+ * whenever a capture begins.
  */
-export function createPriority(makeRoom: () => unknown = () => {}) {
+export function createPriority(makeRoom: () => unknown = () => {}, hasRoomBesideCapture = () => false) {
   const leases = new Set<symbol>();
   const background = new Set<Background>();
   let isAtWork = false;
   let wakeWaiting: (() => void)[] = [];
-  let active: AbortController | null = null;
+  let active: { controller: AbortController; isBesideCapture: boolean } | null = null;
 
   async function whenNoCapture(): Promise<void> {
     // Another capture may have begun since this promise was resolved.
@@ -30,12 +34,11 @@ export function createPriority(makeRoom: () => unknown = () => {}) {
     if (isAtWork) return;
     isAtWork = true;
     while (background.size > 0) {
-      await whenNoCapture();
-      // A capture may have begun just now, when there was no work yet that it could interrupt.
-      if (leases.size > 0) continue;
+      // Another capture may have begun just now, when there was no work yet that it could interrupt.
+      while (leases.size > 0 && !hasRoomBesideCapture()) await whenNoCapture();
       const next = [...background].reduce((first, other) => (other.soundMs < first.soundMs ? other : first));
-      active = new AbortController();
-      if (await next.run(active.signal)) background.delete(next);
+      active = { controller: new AbortController(), isBesideCapture: leases.size > 0 };
+      if (await next.run(active.controller.signal, active.isBesideCapture)) background.delete(next);
       active = null;
     }
     isAtWork = false;
@@ -46,7 +49,9 @@ export function createPriority(makeRoom: () => unknown = () => {}) {
     captureBegins(): () => void {
       const lease = Symbol('live');
       leases.add(lease);
-      active?.abort(userError('SPEECH_PREEMPTED', 'Background transcription paused for live recording'));
+      const goesOn = active?.isBesideCapture && hasRoomBesideCapture();
+      const reason = 'Background transcription paused for live recording';
+      if (!goesOn) active?.controller.abort(userError('SPEECH_PREEMPTED', reason));
       makeRoom();
       return () => {
         if (!leases.delete(lease) || leases.size > 0) return;
@@ -57,14 +62,14 @@ export function createPriority(makeRoom: () => unknown = () => {}) {
     },
     isCapturing: () => leases.size > 0,
     whenNoCapture,
-    /** Queues work in the background, which runs one at a time. Work that a capture interrupts starts over later. */
-    runBackground: <Result>(soundMs: number, work: (signal: AbortSignal) => Promise<Result>): Promise<Result> =>
+    /** Queues work in the background, which runs one at a time. Work that a capture interrupts starts over. */
+    runBackground: <Result>(soundMs: number, work: BackgroundWork<Result>): Promise<Result> =>
       new Promise((resolve, reject) => {
         background.add({
           soundMs,
-          async run(signal) {
+          async run(signal, isBesideCapture) {
             try {
-              resolve(await work(signal));
+              resolve(await work(signal, isBesideCapture));
             } catch (error) {
               if (signal.aborted) return false;
               reject(error);

@@ -42,7 +42,8 @@ export function createSpeech({ userData, textModel, priority, textModelWanted, p
   const diarizer = createDiarize(speakerTools);
   const runtime = createWhisperRuntime({ whisper });
   const memory = createModelMemory<Settings>({
-    speechRuntime: runtime,
+    // A running capture needs the server for its captions.
+    speechRuntime: { stop: async () => (priority.isCapturing() ? undefined : runtime.stop()) },
     diarizer,
     summariser: textModel,
     wanted: textModelWanted,

@@ -6,6 +6,7 @@ import { probeDurationMs } from '../library/media/media-duration';
 import { mediaSource } from '../library/media/media-url';
 import type { ListedMeeting, MeetingView } from '../library/meeting-view';
 import type { MeetingMedia } from '../meetings/meeting-media';
+import { hasRoomBesideCapture } from '../speech/tools/runtime-budget';
 import { openComputers } from './computers';
 import { makeMedia } from './media';
 import { WRITTEN_WITHIN_MS } from './patience';
@@ -87,6 +88,27 @@ test('transcribes and summarises a meeting, and keeps what the user changes mean
   const anew = await ask(`generateMeetingSummary('${id}', { folder_path: '${done.folder_path}', byUser: true })`);
   expect(anew).toMatchObject({ title: 'Our launch', summary: done.summary, notes: 'My own notes.' });
 });
+
+test.runIf(hasRoomBesideCapture())(
+  'transcribes a meeting while the next one is recorded, and summarises it afterwards',
+  async () => {
+    const id = await record('Weekly');
+    const next = await record('Review');
+    // Starts the live captions, which belong to every recording.
+    await pc.evaluate(`murri.appendLiveStreamAudio('${next}', new Uint8Array(3200), 0)`);
+    await finish(id);
+    const heard = await pc.until(async () => {
+      const found = await meeting(id);
+      return found.transcript && !found.transcript_draft ? found : null;
+    }, WRITTEN_WITHIN_MS);
+    expect(heard?.processing_status).toBe('processing');
+    await finish(next);
+    expect([await settled(id), await settled(next)]).toMatchObject([
+      { processing_status: 'ready' },
+      { processing_status: 'ready' },
+    ]);
+  },
+);
 
 test('completes a meeting by itself after the program was killed while recording, and again while transcribing', async () => {
   const id = await record('Weekly');

@@ -11,6 +11,8 @@ export type ToolRun = {
   /** The error message if the tool exceeds its time limit. */
   limitMessage?: string;
   signal?: AbortSignal;
+  /** Runs the tool with the lowest priority. It may take much longer then, also by the time limit. */
+  isInNoHurry?: boolean;
 };
 
 type ToolOutput = { stdout: string; stderr: string };
@@ -20,12 +22,16 @@ export const INSTALL_TIMEOUT_MESSAGE = 'Preparing transcription timed out. Check
 /** No tool prints this much. Without a limit, one that repeats itself forever would fill the memory. */
 const MOST_OUTPUT = 32 * 1024 * 1024;
 
+/** By how much others can slow down a tool in no hurry if they use the whole processor. */
+const SLOWED_DOWN = 10;
+
 /**
  * Runs a speech tool and resolves to its whole output. Rejects with the reason of the signal if cancelled, and with
  * `limitMessage` after the time limit. If the tool fails, the error has its message and its `exitCode`.
  */
 export async function runTool(program: string, values: string[], run: ToolRun = {}): Promise<ToolOutput> {
-  const { environment, onPercent, limitMs, limitMessage = INSTALL_TIMEOUT_MESSAGE, signal } = run;
+  const { environment, onPercent, limitMessage = INSTALL_TIMEOUT_MESSAGE, signal, isInNoHurry } = run;
+  const limitMs = run.limitMs && run.limitMs * (isInNoHurry ? SLOWED_DOWN : 1);
   signal?.throwIfAborted();
   if (!existsSync(program)) throw userError('TOOL_MISSING', `Missing ${basename(program)}.`);
   const output: ToolOutput = { stdout: '', stderr: '' };
@@ -36,6 +42,7 @@ export async function runTool(program: string, values: string[], run: ToolRun = 
     environment,
     folder: dirname(program),
     signal: ending,
+    isInNoHurry,
     // The caller gets the error, so it needn't be logged.
     expected: 'any',
     onOutput: (text, from) => {

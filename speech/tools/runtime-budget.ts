@@ -33,6 +33,14 @@ export const thisMachine = (): Required<Machine> => ({
   cpuCount: availableParallelism(),
 });
 
+/** How many processor cores a machine needs to transcribe a recording while it makes the next one. */
+const CORES_FOR_BOTH = 4;
+const LITTLE_FREE_BYTES = 1.25 * GB;
+
+/** Whether this machine can transcribe a recording now while it makes the next one. */
+export const hasRoomBesideCapture = ({ cpuCount, freeBytes }: Machine = thisMachine()): boolean =>
+  cpuCount >= CORES_FOR_BOTH && (!freeBytes || freeBytes >= LITTLE_FREE_BYTES);
+
 const isOn = (value?: string) => value === '1' || value === 'true';
 
 export function runtimeBudget(
@@ -46,7 +54,7 @@ export function runtimeBudget(
   if (totalBytes > 0 && totalBytes <= 8 * GB) {
     pressure = 'low_total';
     reasons.push('total_ram_le_8gb');
-  } else if (freeBytes !== undefined && freeBytes < 1.25 * GB) {
+  } else if (freeBytes !== undefined && freeBytes < LITTLE_FREE_BYTES) {
     pressure = 'low_free';
     reasons.push('free_ram_lt_1_25gb');
   }

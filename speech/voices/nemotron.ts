@@ -41,7 +41,7 @@ export function createNemotron(outside: EngineOutside): SpeakerEngine {
     files,
     incompleteMessage: 'Tavlo AI did not install completely.',
 
-    async turns(wav, onPercent, { signal }) {
+    async turns(wav, onPercent, { signal, isInNoHurry }) {
       onPercent(1);
       const { cli, model } = files();
       const libraries = prepareLibraries(dirname(cli));
@@ -55,6 +55,7 @@ export function createNemotron(outside: EngineOutside): SpeakerEngine {
           environment: { ...libraryEnvironment([dirname(cli), libraries], environment), NEMO_SPEECH_MODEL_DIR: models },
           onPercent,
           signal,
+          isInNoHurry,
           ...(await timeLimitFor(wav)),
         });
         return parseNemotronOutput(`${stdout}\n${stderr}`, await readFile(rttm, 'utf8').catch(() => ''));

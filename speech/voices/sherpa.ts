@@ -68,6 +68,7 @@ export function createSherpa(outside: EngineOutside): SpeakerEngine {
         environment: libraryEnvironment([dirname(cli)], environment),
         onPercent,
         signal: options.signal,
+        isInNoHurry: options.isInNoHurry,
         ...(await timeLimitFor(wav)),
       });
       return parseTurns(`${stdout}\n${stderr}`);

@@ -129,9 +129,13 @@ export function createLocalRunner({
       return { run, model: { ...model, id: model.tier ?? model.id } };
     },
 
-    /** On the lite tier, loads the model in advance, so that the next summary finds it loaded or loading. */
+    /**
+     * On the lite tier, loads the model in advance, so that the next summary finds it loaded or loading. During a
+     * recording, no summary begins.
+     */
     async preloadLiteRunner(settings: RunnerSettings): Promise<void> {
-      const model = isLite() && enabled(settings) ? pickModel(settings) : null;
+      const isWanted = isLite() && enabled(settings) && !captureWatch.isCapturing();
+      const model = isWanted ? pickModel(settings) : null;
       if (model) await memory.loadAhead(model);
     },
 

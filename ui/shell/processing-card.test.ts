@@ -67,5 +67,8 @@ test('shows the title once there is one, and the progress from the first percent
   expect(processingPhaseLabel('summary', t, 40, true)).toBe(
     'Summary and title may have to wait until the current recording ends.',
   );
-  expect(processingPhaseLabel('', t, 40, true)).toBe('Transcription continues when the current recording ends.');
+  expect(processingPhaseLabel('', t, 40, true)).toBe('Transcribing on this PC… 40%');
+  expect(processingPhaseLabel('', t, null, true)).toBe(
+    'Transcription may have to wait until the current recording ends.',
+  );
 });

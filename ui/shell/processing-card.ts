@@ -104,13 +104,17 @@ function failedCard(card: Card, failure: { error: string; recovery?: MeetingReco
 export const phaseOf = (meeting: Pick<ListedMeeting, 'has_transcript' | 'transcript_draft'>, card: Card) =>
   card?.phase ?? (meeting.has_transcript && !meeting.transcript_draft ? 'summary' : '');
 
-/** Describes for the user what is being done, or that it has to wait while something else is being recorded. */
+/**
+ * Describes for the user what is being done, or that it may have to wait while something else is being recorded. In that
+ * case, only a percentage tells that the transcription goes on.
+ */
 export function processingPhaseLabel(phase: string, t: Translate, percent?: number | null, isCapturing = false) {
+  const mayWait = isCapturing && typeof percent !== 'number';
   switch (phase) {
     case 'saving':
       return t('saving');
     case 'diarizing':
-      return t(isCapturing ? 'transcriptionWaits' : 'meetingIdentifyingSpeakers');
+      return t(mayWait ? 'transcriptionWaits' : 'meetingIdentifyingSpeakers');
     case 'summary':
       if (isCapturing) return t('summaryWaits');
       return typeof percent === 'number' ? t('summaryPercent', { percent }) : t('meetingGeneratingSummary');
@@ -119,7 +123,7 @@ export function processingPhaseLabel(phase: string, t: Translate, percent?: numb
     case '':
     case 'transcribe':
     case 'transcribing':
-      if (isCapturing) return t('transcriptionWaits');
+      if (mayWait) return t('transcriptionWaits');
       return typeof percent === 'number' ? t('transcribingPercent', { percent }) : t('meetingEnhancingTranscript');
     default:
       return t('meetingProcessingRow');
