@@ -91,9 +91,7 @@ export function createRecorderRelay({ state, bridge, displays, capture }: Outsid
       sendRecorderControl('stop', { source: from });
     },
     sendTranscribeProgress(percent: number | null, id: string) {
-      for (const window of [state.mainWindow, state.recorder?.window, state.overlayWindow]) {
-        bridge.push(window, 'onTranscribeProgress', percent, id);
-      }
+      bridge.push(state.mainWindow, 'onTranscribeProgress', percent, id);
     },
     /** Asks the recorder to check its picture after sleep or a locked screen. */
     displayWake() {

@@ -27,7 +27,6 @@ async function openRecorder({ save = async () => ({ id: 'one' }) as never, prepa
   });
   const control = createMeetingRecorderControl({
     murri,
-    transcribingText: (percent) => `Transcribing ${percent}%`,
     isFirstScreenshot: () => true,
     createCapture(host) {
       let session = '';
@@ -132,14 +131,11 @@ test('takes one screenshot for two quick requests, and says at the first where s
 
 test('shows only messages about this meeting', async () => {
   const { control, hear } = await openRecorder();
-  hear('onTranscribeProgress', 40);
-  expect(control.state().message).toBe('');
   await vi.advanceTimersByTimeAsync(5_000);
   hear('onRecorderStatus', { phase: 'summary', notice: 'Generating summary and title…', meetingId: 'earlier' });
   expect(control.state()).toMatchObject({ phase: 'recording', notice: '', message: '' });
   hear('onRecorderStatus', { notice: 'Captions may lag.', source: 'live-transcribe', liveDegraded: true });
   hear('onRecorderStatus', { error: 'Could not save recording audio. Check available disk space.' });
-  hear('onTranscribeProgress', null);
   expect(control.state()).toMatchObject({
     notice: 'Captions may lag.',
     message: 'Could not save recording audio. Check available disk space.',

@@ -13,7 +13,7 @@ import {
   type MeetingCapture,
   type MeetingHost,
 } from './meeting-capture';
-import { createProgressLine, openRecorderPage, recorderLog } from './recorder-page';
+import { openRecorderPage, recorderLog } from './recorder-page';
 import { createRecorderStopController, type PhaseInfo } from './recorder-stop-controller';
 import { timeAwake } from './recording-clock';
 import { createStartAttempts } from './start-attempts';
@@ -38,7 +38,7 @@ export type MeetingRecorderState = {
   count: number;
   elapsed: number;
   paused: boolean;
-  /** An error, or the progress of a transcription. */
+  /** An error message. */
   message: string;
   /** Says what is missing while the meeting is recorded anyway. */
   notice: string;
@@ -52,7 +52,6 @@ export type MeetingRecorderState = {
 
 type Outside = {
   murri: MurriBridge;
-  transcribingText: (percent: number) => string;
   isFirstScreenshot: () => boolean;
   createCapture?: CreateMeetingCapture;
 };
@@ -61,7 +60,7 @@ export type MeetingRecorderControl = ReturnType<typeof createMeetingRecorderCont
 
 /** Counts down, records a meeting and handles requests from the bar, the tray, the shortcuts and the main window. */
 export function createMeetingRecorderControl(outside: Outside) {
-  const { murri, transcribingText, isFirstScreenshot, createCapture = createMeetingCapture } = outside;
+  const { murri, isFirstScreenshot, createCapture = createMeetingCapture } = outside;
   const { watch, tell } = createWatchers();
   const levels = { current: SILENCE };
   let state: MeetingRecorderState = {
@@ -130,7 +129,6 @@ export function createMeetingRecorderControl(outside: Outside) {
   }
 
   const log = recorderLog(murri);
-  const progress = createProgressLine(transcribingText);
 
   const isRecording = () => state.phase === 'recording';
 
@@ -294,14 +292,6 @@ export function createMeetingRecorderControl(outside: Outside) {
     if (isAboutWriting) change({ message: error });
   }
 
-  /**
-   * Shows the progress of a transcription, of this meeting or an earlier one. During the countdown it would look like
-   * an error.
-   */
-  function takeProgress(percent: unknown) {
-    if (state.phase === 'recording' || state.phase === 'saving') change({ message: progress(percent, state.message) });
-  }
-
   return {
     watch,
     state: () => state,
@@ -328,7 +318,6 @@ export function createMeetingRecorderControl(outside: Outside) {
         },
         host,
         takeControl,
-        takeProgress,
         tell() {
           if (isRecording() && !state.paused) change({ elapsed: controller.clock.liveMs() });
         },

@@ -21,7 +21,7 @@ const script = `
       enumerateDevices: slowly(enumerateDevices),
       getDisplayMedia: slowly(getDisplayMedia),
     });
-    const control = createMeetingRecorderControl({ murri, transcribingText: String, isFirstScreenshot: () => false });
+    const control = createMeetingRecorderControl({ murri, isFirstScreenshot: () => false });
     Object.assign(window, { control });
     control.begin();
   }`;

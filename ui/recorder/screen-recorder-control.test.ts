@@ -66,7 +66,6 @@ async function openRecorder(
   }[] = [];
   createScreenRecorderControl({
     murri,
-    transcribingText: (percent) => `Transcribing ${percent}%`,
     createCapture(host) {
       let session = '';
       const [prepared, started] = [whenSaid(), whenSaid()];
@@ -239,16 +238,4 @@ test("doesn't say that an empty capture was kept", async () => {
   await recorder.captures[0]?.start();
   await recorder.control({ action: 'stop' });
   expect(recorder.status()).toMatchObject({ phase: 'error', error: sentence, kept: false });
-});
-
-test("doesn't show the transcription of an earlier recording during the countdown", async () => {
-  const recorder = await openRecorder();
-  recorder.hear('onTranscribeProgress', 42);
-  expect(recorder.status().error).toBe('');
-  await afterSeconds(4);
-  await recorder.captures[0]?.start();
-  recorder.hear('onTranscribeProgress', 42);
-  expect(recorder.status().error).toBe('Transcribing 42%');
-  recorder.hear('onTranscribeProgress', null);
-  expect(recorder.status().error).toBe('');
 });

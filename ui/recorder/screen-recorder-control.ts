@@ -11,7 +11,7 @@ import { en } from '../strings/en';
 import { createAiCapture } from './ai-capture';
 import type { Capture, CaptureHost, CreateCapture } from './capture';
 import { COUNT_FROM, NO_COUNTDOWN } from './countdown';
-import { createProgressLine, openRecorderPage, recorderLog } from './recorder-page';
+import { openRecorderPage, recorderLog } from './recorder-page';
 import {
   type ControllerPhase,
   createRecorderStopController,
@@ -34,7 +34,6 @@ const NOT_ON_DISK = ['RECORDING_EMPTY', 'RECORDING_MISSING', 'RECORDING_NOT_WRIT
 
 type Outside = {
   murri: MurriBridge;
-  transcribingText: (percent: number) => string;
   createCapture?: CreateCapture;
 };
 
@@ -43,7 +42,7 @@ export type ScreenRecorderControl = ReturnType<typeof createScreenRecorderContro
 const captureFor: CreateCapture = (host, config) => (config.ai ? createAiCapture : createScreenCapture)(host, config);
 
 /** Counts down, runs one capture after the other and handles requests from the overlay, the tray and the shortcuts. */
-export function createScreenRecorderControl({ murri, transcribingText, createCapture = captureFor }: Outside) {
+export function createScreenRecorderControl({ murri, createCapture = captureFor }: Outside) {
   const status = {
     phase: 'boot' as Phase,
     desktopAsks: false,
@@ -95,7 +94,6 @@ export function createScreenRecorderControl({ murri, transcribingText, createCap
   }
 
   const log = recorderLog(murri);
-  const progress = createProgressLine(transcribingText);
 
   const showSilence = () => murri.publishVoiceLevels(SILENCE);
 
@@ -301,14 +299,6 @@ export function createScreenRecorderControl({ murri, transcribingText, createCap
     }
   }
 
-  /**
-   * Shows the progress of a transcription, of this capture or an earlier one, as a line in the console. During the
-   * countdown it would look like an error.
-   */
-  function takeProgress(percent: unknown) {
-    if (status.phase === 'recording' || status.phase === 'saving') change({ error: progress(percent, status.error) });
-  }
-
   return {
     /** Runs until the window closes. */
     begin() {
@@ -316,7 +306,6 @@ export function createScreenRecorderControl({ murri, transcribingText, createCap
         record: begin,
         host,
         takeControl,
-        takeProgress,
         tell() {
           if (status.phase !== 'recording' || status.paused) return;
           change({ elapsed: controller.clock.liveMs(), drawn: isSomethingDrawn() });

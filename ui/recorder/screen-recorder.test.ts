@@ -46,7 +46,7 @@ const script = `
       const isMissing = location.search.includes('without-h264') && config.codec.startsWith('avc1');
       configure.call(this, isMissing ? { ...config, codec: 'hvc1.1.6.L120.90' } : config);
     };
-    createScreenRecorderControl({ murri, transcribingText: String }).begin();
+    createScreenRecorderControl({ murri }).begin();
   }`;
 
 let stage: Awaited<ReturnType<typeof openRecorderStage>>;

@@ -1,6 +1,5 @@
-import { useEffect, useRef } from 'react';
+import { useEffect } from 'react';
 import { bridge } from '../bridge';
-import { useLocale } from '../locale';
 import { createScreenRecorderControl, type ScreenRecorderControl } from './screen-recorder-control';
 
 /** Created once per window: rendering the component again must not start a second capture. */
@@ -8,15 +7,9 @@ let control: ScreenRecorderControl | undefined;
 
 /** Records the screen in a hidden window. What the user sees is the overlay. */
 export function ScreenRecorder() {
-  const { t } = useLocale();
-  const translate = useRef(t);
-  translate.current = t;
   useEffect(() => {
     if (control) return;
-    control = createScreenRecorderControl({
-      murri: bridge(),
-      transcribingText: (percent) => translate.current('transcribingPercent', { percent }),
-    });
+    control = createScreenRecorderControl({ murri: bridge() });
     control.begin();
   }, []);
   return <div className="toolbar-host" aria-hidden="true" />;
