@@ -40,8 +40,8 @@ test('ends a long-running program together with this process, even if this proce
 
 test.runIf(existsSync('/proc/self/autogroup'))('lowers the priority of a program in no hurry', () => {
   const { pid, end } = startProgram('sleep', ['60'], { isInNoHurry: true, expected: 'any' });
-  expect(readFileSync(`/proc/${pid}/autogroup`, 'utf8')).toMatch(/nice 19$/m);
-  expect(getPriority(pid)).toBe(19);
+  expect(readFileSync(`/proc/${pid}/autogroup`, 'utf8')).toMatch(/nice 10$/m);
+  expect(getPriority(pid)).toBe(10);
   end();
 });
 

@@ -21,7 +21,7 @@ type ProgramOptions = {
   expected?: number[] | 'any';
   /** The program runs with a low priority. */
   isBackground?: boolean;
-  /** Nobody waits for the program, so it may nearly stop while others need the processor. */
+  /** Nobody waits for the program, so it may take ten times as long while others use the whole processor. */
   isInNoHurry?: boolean;
   /** Called with what the program writes while it runs. */
   onOutput?: (text: string, from: 'stdout' | 'stderr') => void;
@@ -73,13 +73,14 @@ export function commandEndingWithParent(
 }
 
 /**
- * Gives a program the lowest priority, and its session too: Linux may divide the processor among sessions first, and
- * each program that we start has a session of its own. The program then also reads and writes files after all others.
+ * Lowers the priority of a program, and that of its session: Linux may divide the processor among sessions first, and
+ * each program that we start has a session of its own. With the lowest priority, it would take hours beside a program
+ * that uses the whole processor, and its priority can't be raised again.
  */
 function giveWay(pid: number) {
-  setPriority(pid, constants.priority.PRIORITY_LOW);
+  setPriority(pid, constants.priority.PRIORITY_BELOW_NORMAL);
   try {
-    writeFileSync(`/proc/${pid}/autogroup`, String(constants.priority.PRIORITY_LOW));
+    writeFileSync(`/proc/${pid}/autogroup`, String(constants.priority.PRIORITY_BELOW_NORMAL));
   } catch {
     // This system has no such priorities, or the program has ended.
   }

@@ -11,7 +11,7 @@ export type ToolRun = {
   /** The error message if the tool exceeds its time limit. */
   limitMessage?: string;
   signal?: AbortSignal;
-  /** Runs the tool with the lowest priority. It may take much longer then, also by the time limit. */
+  /** Runs the tool with a low priority. It may take much longer then, also by the time limit. */
   isInNoHurry?: boolean;
 };
 
