@@ -6,6 +6,7 @@ import type { MeetingSession } from '../capture/running/running-capture';
 import type { RunningCaptures } from '../capture/running/running-captures';
 import type { Staging } from '../capture/running/staging-folder';
 import { explained } from '../capture/saving/save-once';
+import { explainedDiskFailure } from '../core/disk-failure';
 import { inBackground } from '../core/in-background';
 import { createSerialQueue } from '../core/serial-queue';
 import { codeOf, userError } from '../core/user-error';
@@ -181,7 +182,7 @@ export function createFinishMeeting({ running, records, pending, live, saveMeeti
     if (!error || isLeaving || jobs.has(id)) return;
     // From now on, only the user can try again.
     jobs.forget(id);
-    if (session) await fail(error, sessionId, session, request);
+    if (session) await fail(explainedDiskFailure(error), sessionId, session, request);
     else markInterrupted(folder);
   }
 
