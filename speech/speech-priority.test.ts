@@ -1,5 +1,7 @@
-import { expect, test } from 'vitest';
+import { afterEach, expect, test, vi } from 'vitest';
 import { createPriority } from './speech-priority';
+
+afterEach(() => void vi.useRealTimers());
 
 test('interrupts background work for captures, restarts it after the last one, and runs the shortest first', async () => {
   const { captureBegins, runBackground, whenNoCapture } = createPriority();
@@ -31,7 +33,8 @@ test('interrupts background work for captures, restarts it after the last one, a
   expect(log).toEqual(['attempt 1', 'idle', 'minute', 'attempt 2']);
 });
 
-test('runs interrupted work beside this capture and the next one if the machine has room for both', async () => {
+test('runs interrupted work beside a capture that lasts, and the next one, if the machine has room for both', async () => {
+  vi.useFakeTimers();
   let hasRoom = true;
   const { captureBegins, runBackground } = createPriority(undefined, () => hasRoom);
   const attempts: string[] = [];
@@ -43,20 +46,20 @@ test('runs interrupted work beside this capture and the next one if the machine 
       signal.addEventListener('abort', () => reject(new Error('The tool was killed.')));
     });
   });
-  const capture = async (atEnd = () => {}) => {
+  const capture = async (seconds: number) => {
     const end = captureBegins();
-    await new Promise(setImmediate);
-    atEnd();
+    await vi.advanceTimersByTimeAsync(seconds * 1000);
     end();
-    await new Promise(setImmediate);
+    await vi.advanceTimersByTimeAsync(0);
   };
-  await new Promise(setImmediate);
-  await capture();
-  await capture();
-  expect(attempts).toEqual(['alone', 'beside a capture']);
+  await capture(5);
+  expect(attempts).toEqual(['alone', 'alone']);
+  await capture(60);
+  await capture(60);
+  expect(attempts).toEqual(['alone', 'alone', 'beside a capture']);
   hasRoom = false;
-  await capture(() => expect(attempts).toHaveLength(2));
-  expect(attempts).toEqual(['alone', 'beside a capture', 'alone']);
+  await capture(60);
+  expect(attempts).toEqual(['alone', 'alone', 'beside a capture', 'alone']);
   finish();
   await work;
 });

@@ -12,6 +12,12 @@ type Background = {
 };
 
 /**
+ * How long work waits before it begins beside a capture, because it then stays slow until its end. The capture may be
+ * cancelled at once, or be over already: its recorder closes only after its transcription has been queued.
+ */
+const CAPTURE_LASTS_MS = 10_000;
+
+/**
  * Gives captures priority. Work in the background has the speech tools to itself while nothing is captured. When a
  * capture begins, it is interrupted and starts over, so its audio must stay on disk until it is finished. If the machine
  * has room for both, it then runs beside that capture and all later ones. Otherwise, it waits until the last one ends.
@@ -34,6 +40,10 @@ export function createPriority(makeRoom: () => unknown = () => {}, hasRoomBeside
     if (isAtWork) return;
     isAtWork = true;
     while (background.size > 0) {
+      if (leases.size > 0) {
+        const lasts = new Promise<void>((resolve) => setTimeout(resolve, CAPTURE_LASTS_MS).unref());
+        await Promise.race([whenNoCapture(), lasts]);
+      }
       // Another capture may have begun just now, when there was no work yet that it could interrupt.
       while (leases.size > 0 && !hasRoomBesideCapture()) await whenNoCapture();
       const next = [...background].reduce((first, other) => (other.soundMs < first.soundMs ? other : first));
