@@ -230,9 +230,8 @@ export function createRecordingBar(parts: Outside) {
     placeOverlay(on);
     window.setClickThrough(!on);
     bridge.push(window, 'onDrawMode', on, on ? barOnPage() : null);
-    if (!isOnScreen()) return;
-    bringToFront(window);
-    if (on) window.focus();
+    // The keyboard stays with the program below, so that the user can go on to the next slide with the pen in hand.
+    if (isOnScreen()) bringToFront(window);
   }
 
   function showOverlay(visible: boolean) {
