@@ -970,7 +970,7 @@ export const en = {
   entireScreen: 'Entire screen',
   anyScreen: 'A screen',
   screenNumber: 'Screen {number}',
-  menusNeedScreen: 'Menus and drop-down lists only appear when you record the whole screen.',
+  menusNeedScreen: 'Menus and new windows, such as slide shows, only appear when you record the whole screen.',
   desktopAsks: 'Your desktop asks which screen to share when the recording starts.',
   onlyWholeScreens: 'On this desktop (Wayland), only whole screens can be recorded.',
   recordForAi: 'Record for AI',
