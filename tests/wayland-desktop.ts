@@ -200,6 +200,8 @@ async function answerForUser(socket: string, environment: Record<string, string>
     },
     slide: (across: number, down: number) => move('NotifyPointerMotionRelative', 'dd', across, down),
     press: (down: boolean) => move('NotifyPointerButton', 'ib', LEFT_BUTTON, down),
+    /** Presses or releases a key, by its number in the kernel. */
+    key: (code: number, down: boolean) => move('NotifyKeyboardKeycode', 'ub', code, down),
     isAsking: () => asked.size > 0,
     scopes,
     share() {

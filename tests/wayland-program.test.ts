@@ -11,6 +11,8 @@ import { openWaylandDesktop, type WaylandDesktop } from './wayland-desktop';
 const ON_THE_LINE = [500, 250] as const;
 /** Matches the blue of a line, mixed with any amount of the colour around it. */
 const BLUE = /f$/;
+/** The kernel's number of the key that closes ffplay. */
+const Q = 16;
 const ANN = { email: 'ann@tavlo.test', password: 'correct horse' };
 
 let computers: Awaited<ReturnType<typeof openComputers>>;
@@ -53,7 +55,8 @@ test('tells a transparent page where the pointer is, and restores its full size 
 
 test('on Wayland, asks an ordinary user for a screen, then records Wayland programs and what is drawn over them', async () => {
   const scene = ['-v', 'quiet', '-fs', '-exitonmousedown', '-f', 'lavfi', 'color=red:size=1280x800'];
-  const player = desktop.start('env', ['SDL_VIDEODRIVER=wayland', 'ffplay', ...scene]);
+  const play = () => desktop.start('env', ['SDL_VIDEODRIVER=wayland', 'ffplay', ...scene]);
+  const player = play();
   await computers.services.addPerson(ANN);
   const pc = await computers.add('pc', {}, desktop);
   pc.start();
@@ -85,12 +88,18 @@ test('on Wayland, asks an ordinary user for a screen, then records Wayland progr
   await pc.until(isInFilm, 30_000);
   await pc.evaluate(`murri.sendRecorderControl('draw', { on: false })`, 'overlay');
   await pc.until(() => pc.evaluate('!document.querySelector(".takes-pen")', 'overlay'));
-  // Shortly after the page has put its pen away, clicks beside the recording bar reach other programs again.
+  // Shortly after the page has put its pen away, keys reach other programs again, and so do clicks beside the bar.
+  await pc.until(async () => {
+    await desktop.key(Q, true);
+    await desktop.key(Q, false);
+    return player.exitCode !== null;
+  });
+  const next = play();
   await pc.until(async () => {
     await desktop.pointTo(640, 600);
     await desktop.press(true);
     await desktop.press(false);
-    return player.exitCode !== null;
+    return next.exitCode !== null;
   });
   await desktop.stopSharing();
   // The film is in the library slightly before its row, and has a different id until then.

@@ -14,7 +14,11 @@ const MODE_UNGRAB = 2;
 type Focus = { focus: number; revertTo: number };
 
 /** Manages the keyboard focus of a window, which belongs to the page inside it. */
-export function createWindowKeyboard({ X }: Screen, window: HostState, changed: (on: boolean) => void) {
+export function createWindowKeyboard(
+  { X, root, inWayland }: Screen,
+  window: HostState,
+  changed: (on: boolean) => void,
+) {
   let focused = false;
   let before: Focus | null = null;
 
@@ -47,8 +51,14 @@ export function createWindowKeyboard({ X }: Screen, window: HostState, changed: 
       if (now.focus !== window.child) before = now;
       giveTo(window.child);
     },
+    /**
+     * On Wayland, the X server doesn't know programs without X. But if the root window has the keyboard, GNOME and KDE
+     * give it to the program that the user has worked with last.
+     */
     giveBack() {
-      if (window.unmanaged && focused && before) X.SetInputFocus(before.focus, before.revertTo, () => true);
+      if (window.unmanaged && focused && before) {
+        X.SetInputFocus(inWayland ? root : before.focus, before.revertTo, () => true);
+      }
       before = null;
     },
 
