@@ -531,6 +531,21 @@ test('continues an interrupted meeting at the next start, unless that seems to c
   ]);
 }, 180_000);
 
+test('keeps a transcript whose summary waits for other recordings, however often the program is killed', async () => {
+  const id = await record({ title: 'Weekly' });
+  await finish(id);
+  for (let start = 1; start <= 3; start += 1) {
+    const waiting = vi.spyOn(here.priority, 'whenNoCapture').mockReturnValue(new Promise(() => {}));
+    const transcribe = vi.spyOn(here.tools.whisper, 'run');
+    here.recordings.work.resume();
+    await vi.waitFor(() => expect(waiting).toHaveBeenCalled(), 60_000);
+    expect(transcribe).toHaveBeenCalledTimes(start === 1 ? 1 : 0);
+    await startAnew();
+  }
+  here.recordings.work.resume();
+  expect(await settled(id)).toMatchObject({ processing_status: 'ready', summary: expect.stringContaining('budget') });
+}, 180_000);
+
 test('continues an interrupted meeting after another account was in use and its drive was away', async () => {
   const id = await record({ title: 'Weekly' });
   await untilSummary(() => finish(id));

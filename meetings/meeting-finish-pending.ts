@@ -32,6 +32,8 @@ export type PendingMeetingJob = {
   mic_speech?: SpeechRange[];
   /** The user's name in the meeting, which may only be in the calendar. */
   local_name?: string;
+  /** Whether the meeting has its final transcript, so that only the summary is missing. */
+  is_transcribed?: boolean;
   /** The parts of the notes that are already written, in case the work is interrupted. */
   notes_so_far?: Record<string, string>;
   /**
@@ -104,6 +106,10 @@ export function createPendingFinishes({ file, accountId, placeOf }: Outside) {
       if (jobs.some((job) => job.id === id && (job.attempts ?? 0) !== attempts)) {
         write(jobs.map((job) => (job.id === id ? { ...job, attempts } : job)));
       }
+    },
+
+    noteTranscribed(id: string): void {
+      write(all().map((job) => (job.id === id ? { ...job, is_transcribed: true } : job)));
     },
 
     /** Stores the parts of a meeting's notes that are already written. */

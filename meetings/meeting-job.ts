@@ -11,6 +11,9 @@ export type MeetingJob = Pick<Hold<Meeting>, 'context' | 'signal' | 'check'> & {
   folder: string;
   session: MeetingSession;
   request: FinishMeetingRequest;
-  /** Call this before each step of the actual work. If the program ends after that, the work may be the cause. */
-  begins: () => void;
+  /**
+   * Runs a step of the actual work. If the program ends meanwhile, the step may be the cause, and counts as a failed
+   * attempt. Waiting for other recordings belongs outside of it.
+   */
+  step: <Result>(work: () => Promise<Result>) => Promise<Result>;
 };

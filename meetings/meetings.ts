@@ -186,6 +186,7 @@ export function createMeetings(parts: MeetingsParts) {
       whisper: speech.whisper,
       transcriber: speech.transcriber,
       priority: speech.priority,
+      pending,
       memory: speech.memory,
       readiness: parts.readiness,
       settings: settings.current,

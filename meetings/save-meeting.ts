@@ -185,6 +185,7 @@ export function createSaveMeeting({ records, pending, settings, live, ...parts }
     const known = pending.load(meeting.id);
     pending.save({
       ...known,
+      is_transcribed: false,
       id: meeting.id,
       meta,
       folder_path: folder,

@@ -60,6 +60,12 @@ test('runs interrupted work beside a capture that lasts, and the next one, if th
   hasRoom = false;
   await capture(60);
   expect(attempts).toEqual(['alone', 'alone', 'beside a capture', 'alone']);
+  // Another program ends during the capture.
+  setTimeout(() => {
+    hasRoom = true;
+  }, 30_000);
+  await capture(60);
+  expect(attempts.slice(4)).toEqual(['beside a capture']);
   finish();
   await work;
 });

@@ -12,17 +12,23 @@ type Background = {
 };
 
 /**
- * How long work waits before it begins beside a capture, because it then stays slow until its end. The capture may be
- * cancelled at once, or be over already: its recorder closes only after its transcription has been queued.
+ * How often to look whether work can begin beside a capture. Not at once, because the work then stays slow until its end,
+ * and the capture may be cancelled, or be over already: its recorder closes only after its transcription was queued.
  */
-const CAPTURE_LASTS_MS = 10_000;
+const LOOK_EVERY_MS = 10_000;
 
 /**
- * Gives captures priority. Work in the background has the speech tools to itself while nothing is captured. When a
- * capture begins, it is interrupted and starts over, so its audio must stay on disk until it is finished. If the machine
- * has room for both, it then runs beside that capture and all later ones. Otherwise, it waits until the last one ends.
- * The shortest recording goes first, because nobody wants to wait an hour for the text of a minute. `makeRoom` is called
- * whenever a capture begins.
+ * Decides when transcripts are made, which is in the background and one at a time:
+ *
+ * - While nothing is captured, at full speed.
+ * - During a capture, slowly, if the machine has room for both. Otherwise, after the capture.
+ *
+ * Work that runs at full speed when a capture begins is interrupted and starts over, so its audio must stay on disk until
+ * it is finished. Work that runs beside a capture also goes on beside the next one, and after it. The shortest recording
+ * goes first, because nobody wants to wait an hour for the text of a minute.
+ *
+ * Everything else that can wait, such as summaries and conversions, awaits `whenNoCapture`. `makeRoom` is called whenever
+ * a capture begins.
  */
 export function createPriority(makeRoom: () => unknown = () => {}, hasRoomBesideCapture = () => false) {
   const leases = new Set<symbol>();
@@ -36,16 +42,21 @@ export function createPriority(makeRoom: () => unknown = () => {}, hasRoomBeside
     while (leases.size > 0) await new Promise<void>((wake) => wakeWaiting.push(wake));
   }
 
+  /** Looks during a capture, after a moment, whether work can begin beside it. */
+  async function canBeginBesideCapture(): Promise<boolean> {
+    const hasLasted = await Promise.race([
+      whenNoCapture().then(() => false),
+      new Promise<true>((resolve) => setTimeout(resolve, LOOK_EVERY_MS, true).unref()),
+    ]);
+    return hasLasted && hasRoomBesideCapture();
+  }
+
   async function workOff() {
     if (isAtWork) return;
     isAtWork = true;
     while (background.size > 0) {
-      if (leases.size > 0) {
-        const lasts = new Promise<void>((resolve) => setTimeout(resolve, CAPTURE_LASTS_MS).unref());
-        await Promise.race([whenNoCapture(), lasts]);
-      }
-      // Another capture may have begun just now, when there was no work yet that it could interrupt.
-      while (leases.size > 0 && !hasRoomBesideCapture()) await whenNoCapture();
+      // A loop, because the next capture may begin while there is no work yet that it could interrupt.
+      while (leases.size > 0) if (await canBeginBesideCapture()) break;
       const next = [...background].reduce((first, other) => (other.soundMs < first.soundMs ? other : first));
       active = { controller: new AbortController(), isBesideCapture: leases.size > 0 };
       if (await next.run(active.controller.signal, active.isBesideCapture)) background.delete(next);
