@@ -5,6 +5,8 @@ import type { LiveCaptureStatus, SpeechToolStatus } from './tools/toolchain';
 import type { DiarizeStatus } from './voices/diarize';
 
 export const speechOperations = {
+  /** Whether transcripts have to wait until the current recording ends. */
+  transcriptsWait: request<[], boolean>('transcripts-wait'),
   whisperStatus: request<[], LiveCaptureStatus>('whisper-status'),
   onTranscribeToolsFailed: subscription<[failure: ToolsFailure]>('transcribe-tools-failed'),
   onWhisperProgress: subscription<[progress: InstallProgress]>('whisper-progress'),

@@ -82,6 +82,8 @@ export function createPriority(makeRoom: () => unknown = () => {}, hasRoomBeside
       };
     },
     isCapturing: () => leases.size > 0,
+    /** Whether work in the background has to wait until no capture is running. */
+    isHeldUp: () => leases.size > 0 && !hasRoomBesideCapture(),
     whenNoCapture,
     /** Queues work in the background, which runs one at a time. Work that a capture interrupts starts over. */
     runBackground: <Result>(soundMs: number, work: BackgroundWork<Result>): Promise<Result> =>

@@ -1,13 +1,20 @@
 import type { Push, RequestHandlers } from '../core/operation';
 import type { PlatformWindow } from '../platform';
 import type { speechOperations } from './operations';
+import type { SpeechPriority } from './speech-priority';
 import type { Whisper } from './tools/whisper';
 import type { Diarize } from './voices/diarize';
 
-type Parts = { whisper: Whisper; diarize: Diarize; push: Push<typeof speechOperations, PlatformWindow> };
+type Parts = {
+  whisper: Whisper;
+  diarize: Diarize;
+  priority: Pick<SpeechPriority, 'isHeldUp'>;
+  push: Push<typeof speechOperations, PlatformWindow>;
+};
 
-export function speechRequests({ whisper, diarize, push }: Parts) {
+export function speechRequests({ whisper, diarize, priority, push }: Parts) {
   return {
+    transcriptsWait: priority.isHeldUp,
     diarizeStatus: diarize.status,
     diarizeInstall: {
       fromWindow: (window) => diarize.install((progress) => push(window, 'onDiarizeProgress', progress)),

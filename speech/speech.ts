@@ -58,6 +58,6 @@ export function createSpeech({ userData, textModel, priority, textModelWanted, p
     priority,
     transcriber: createTranscriber({ whisper, runtime, diarizer, memory }),
     ensureFirstModels: createFirstModels({ whisper, speakerTools: diarizer, send }),
-    requests: speechRequests({ whisper, diarize: diarizer, push }),
+    requests: speechRequests({ whisper, diarize: diarizer, priority, push }),
   };
 }

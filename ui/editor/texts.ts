@@ -64,7 +64,7 @@ export function useAwaitedSummary(
   useEffect(() => bridge().onNotesProgress((now, of) => of === id && setPercent(now)), [id]);
   if (summary !== '') return '';
   if (transcription.running) return transcription.sentence;
-  if (summary_pending) return processingPhaseLabel('summary', t, percent, transcription.isWaiting);
+  if (summary_pending) return processingPhaseLabel('summary', t, percent, transcription.waiting);
   // The recording may already have a transcript whose summary hasn't begun, or notes that aren't loaded yet.
   return transcribe_pending || (has_ai_notes && notes === '') ? t('meetingGeneratingSummary') : '';
 }

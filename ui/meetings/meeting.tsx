@@ -36,6 +36,7 @@ import type { ScreenProps } from '../shell/screens';
 import { TagBar } from '../tags/tag-bar';
 import { collectSpeakerNames } from '../transcript/transcript-display';
 import { useAnswer } from '../use-answer';
+import { useWaiting } from '../waiting';
 import { dayOf, formatEventTimeRange } from './calendar-rules';
 import { MeetingTranscriptView } from './meeting-transcript';
 import { type MeetingKeeper, type OpenMeeting, useOpenMeeting } from './open-meeting';
@@ -51,6 +52,7 @@ function OneMeeting(props: ScreenProps['meeting']) {
   const [sending, setSending] = useState(false);
   const [sharing, setSharing] = useState<'link' | 'file' | null>(null);
   const processing = meeting.processing_status === 'processing';
+  const waiting = useWaiting(recording);
   const [pane, setPane] = useState<'summary' | 'transcript'>('summary');
   // The transcript is ready first. It is all there is to read while the rest is being written.
   useEffect(() => {
@@ -75,7 +77,7 @@ function OneMeeting(props: ScreenProps['meeting']) {
   const phase = processing && (
     <p className="status-line" role="status">
       <span className="spinner" />
-      {processingPhaseLabel(phaseOf(meeting, card), t, stepPercent, recording)}
+      {processingPhaseLabel(phaseOf(meeting, card), t, stepPercent, waiting)}
     </p>
   );
   return (

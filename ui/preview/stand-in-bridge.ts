@@ -37,6 +37,7 @@ const ANSWERS: Answers = {
   workspaceInvite: (_: string, email: string) => ({ invite: { email } }),
   growthReferral: { code: 'amira7', link: '', friendsJoined: 3, friendsPaid: 1 },
   recordingLive: false,
+  transcriptsWait: false,
   recordingBarVisible: true,
   watchMirror: null,
   showsFirstSteps: null,

@@ -2,6 +2,7 @@ import type { ReactNode } from 'react';
 import { isPlaceholderTitle } from '../../core/titles';
 import { Button } from '../kit';
 import { useLocale } from '../locale';
+import { useWaiting } from '../waiting';
 import { recoveryNotice, showKeyringNotice } from './account-rules';
 import { localSaveNoticeText } from './local-save-notice';
 import type { MainWindow } from './main-window';
@@ -60,13 +61,14 @@ function Notice({ alert = false, action, onDismiss, children }: NoticeProps) {
 /** The progress of a meeting. The agenda and the live page show it themselves. */
 function ProcessingBanner({ state, mainWindow }: BannersProps) {
   const { t } = useLocale();
+  const waiting = useWaiting(state.capture !== null);
   if (!isProcessingCard(state.processing) || liveShowsProcessing(state) || onMeetingPages(state)) return null;
   const title = isPlaceholderTitle(state.processing.title) ? '' : state.processing.title;
   return (
     <div className="banner" role="status" aria-busy="true">
       <span className="spinner" />
       <p>
-        {processingPhaseLabel(state.processing.phase, t, state.stepPercent, state.capture !== null)}
+        {processingPhaseLabel(state.processing.phase, t, state.stepPercent, waiting)}
         {title && (
           <>
             {' — '}

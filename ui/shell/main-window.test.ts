@@ -122,6 +122,14 @@ test('follows a meeting from its first note to another attempt after a failure',
   await page.getByRole('button', { name: 'Captures' }).click();
   const banner = page.locator('.banner');
   expect(await banner.locator('p').textContent()).toBe('Enhancing transcript from recording…');
+  // The next recording begins, on a computer that has no room for both.
+  await page.evaluate(() => {
+    standIn.answers.transcriptsWait = true;
+  });
+  await push('onRecordingLive', true);
+  const waits = 'Transcription continues when the current recording ends.';
+  await expect.poll(() => banner.locator('p').textContent()).toBe(waits);
+  await push('onRecordingLive', false);
   await push('onRecorderStatus', { phase: 'summary', meetingId: 'meeting-0', title: 'Design review' });
   await expect.poll(() => banner.locator('p').textContent()).toBe('Generating summary and title… — Design review');
   await banner.getByRole('button', { name: 'Show progress' }).click();

@@ -64,11 +64,10 @@ test('shows the title once there is one, and the progress from the first percent
   expect(processingPhaseLabel('', t, 0)).toBe('Transcribing on this PC… 0%');
   expect(processingPhaseLabel('transcribe', t, null)).toBe('Enhancing transcript from recording…');
   expect(processingPhaseLabel('summary', t, 40)).toBe('Generating summary and title… 40%');
-  expect(processingPhaseLabel('summary', t, 40, true)).toBe(
+  expect(processingPhaseLabel('summary', t, 40, { summary: true, transcript: false })).toBe(
     'Summary and title may have to wait until the current recording ends.',
   );
-  expect(processingPhaseLabel('', t, 40, true)).toBe('Transcribing on this PC… 40%');
-  expect(processingPhaseLabel('', t, null, true)).toBe(
-    'Transcription may have to wait until the current recording ends.',
-  );
+  const waiting = { summary: true, transcript: true };
+  expect(processingPhaseLabel('', t, 40, waiting)).toBe('Transcribing on this PC… 40%');
+  expect(processingPhaseLabel('', t, null, waiting)).toBe('Transcription continues when the current recording ends.');
 });

@@ -1,6 +1,7 @@
 import { isPlaceholderTitle } from '../../core/titles';
 import type { ListedMeeting, MeetingRecovery } from '../../library/meeting-view';
 import type { Translate } from '../locale';
+import type { Waiting } from '../waiting';
 
 /** A meeting that is being processed in the background, or what went wrong with it. */
 export type ProcessingCardState = {
@@ -104,26 +105,26 @@ function failedCard(card: Card, failure: { error: string; recovery?: MeetingReco
 export const phaseOf = (meeting: Pick<ListedMeeting, 'has_transcript' | 'transcript_draft'>, card: Card) =>
   card?.phase ?? (meeting.has_transcript && !meeting.transcript_draft ? 'summary' : '');
 
-/**
- * Describes for the user what is being done, or that it may have to wait while something else is being recorded. In that
- * case, only a percentage tells that the transcription goes on.
- */
-export function processingPhaseLabel(phase: string, t: Translate, percent?: number | null, isCapturing = false) {
-  const mayWait = isCapturing && typeof percent !== 'number';
+const NOTHING: Waiting = { summary: false, transcript: false };
+
+/** Describes for the user what is being done, or that it waits while something else is being recorded. */
+export function processingPhaseLabel(phase: string, t: Translate, percent?: number | null, waiting = NOTHING) {
+  // A transcription that goes on beside the recording has found room since.
+  const waits = waiting.transcript && typeof percent !== 'number';
   switch (phase) {
     case 'saving':
       return t('saving');
     case 'diarizing':
-      return t(mayWait ? 'transcriptionWaits' : 'meetingIdentifyingSpeakers');
+      return t(waits ? 'transcriptionWaits' : 'meetingIdentifyingSpeakers');
     case 'summary':
-      if (isCapturing) return t('summaryWaits');
+      if (waiting.summary) return t('summaryWaits');
       return typeof percent === 'number' ? t('summaryPercent', { percent }) : t('meetingGeneratingSummary');
     case 'notes':
       return t('writingNotes');
     case '':
     case 'transcribe':
     case 'transcribing':
-      if (mayWait) return t('transcriptionWaits');
+      if (waits) return t('transcriptionWaits');
       return typeof percent === 'number' ? t('transcribingPercent', { percent }) : t('meetingEnhancingTranscript');
     default:
       return t('meetingProcessingRow');
