@@ -5,11 +5,13 @@ export type NoteFormats = {
   link: (text: string, address: string) => string;
 };
 
-/** Links come first, because an address may contain the signs of the other formats. */
+/** Code and links come first, because they may contain the signs of the other formats. */
 const FORMATTED = new RegExp(
   [
+    '(?<code>`[^`\\n]+`)',
     String.raw`\[(?<name>[^\]\n]+)\]\((?<address>(?:https?:\/\/|mailto:)[^\s)]+)\)`,
-    String.raw`(?<signs>\*\*|\b__)(?<bold>\S(?:[^\n]*?\S)?)\k<signs>`,
+    String.raw`\*\*(?<bold>[^\s*](?:[^*\n]*[^*\s])?)\*\*`,
+    String.raw`\b__(?<strong>[^\s_](?:[^_\n]*[^_\s])?)__`,
     String.raw`(?<![\w*])\*(?<italic>[^\s*](?:[^*\n]*[^\s*])?)\*(?![\w*])`,
     '^#{1,3} ',
   ].join('|'),
@@ -22,8 +24,9 @@ const FORMATTED = new RegExp(
  */
 export const formatNote = (note: string, write: NoteFormats) =>
   note.replace(FORMATTED, (...match) => {
-    const { name, address, bold, italic } = match.at(-1) as Record<string, string | undefined>;
+    const { code, name, address, bold, strong, italic } = match.at(-1) as Record<string, string | undefined>;
     if (name && address) return write.link(name, address);
-    if (bold) return write.bold(bold);
-    return italic ? write.italic(italic) : '';
+    const words = bold ?? strong;
+    if (words) return write.bold(words);
+    return italic ? write.italic(italic) : (code ?? '');
   });

@@ -30,7 +30,8 @@ const FORMATS: NoteFormats = {
   bold: (text) => `*${text}*`,
   italic: (text) => `_${text}_`,
   // Slack doesn't read its own signs for links in messages with a file, but makes every address a link.
-  link: (text, address) => (address.endsWith(text) ? text : `${text} (${address})`),
+  link: (text, address) =>
+    [address, address.replace(/^(?:https?:\/\/|mailto:)/, '')].includes(text) ? text : `${text} (${address})`,
 };
 
 type Outside = {

@@ -117,10 +117,11 @@ test('sends a recording as a message from the user, and remembers who got it', a
   expect(copies()).toEqual([]);
   expect(await ledger().sharedWithFor('film')).toMatchObject([{ name: 'Noa', via: 'slack' }]);
 
-  // As the dialog writes plain text, a heading, an address that the user has typed, and a link.
-  const [address, link] = ['https://a.example/__b__', 'https://a.example/c'];
-  await slack.share({ note: `2*3*4 a__b__c\n\n# *All* of **it**\n\n[${address}](${address}) [here](${link})` });
-  const text = `2*3*4 a__b__c\n\n_All_ of *it*\n\n${address} here (${link})`;
+  // As the dialog writes plain text, code, a heading, an address that the user has typed, and a link.
+  const [address, link] = ['https://a.example/__b__', 'https://a.example/here'];
+  const typed = '2*3*4 a__b__c `__init__` ____________';
+  await slack.share({ note: `${typed}\n\n# *All* of **A** **B**\n\n[${address}](${address}) [here](${link})` });
+  const text = `${typed}\n\n_All_ of *A* *B*\n\n${address} here (${link})`;
   expect(services.slackMessages().at(-1)).toMatchObject({ text });
 
   services.disturb({ path: '/api/conversations.open', status: 500, answer: {}, times: 1 });
