@@ -77,6 +77,7 @@ test.each([
   ['![x](note-shots/a.png)', { kind: 'image', target: 'note-shots/a.png' }],
   ['### Next', { kind: 'heading', level: 3, text: 'Next' }],
   ['7. a\n9. b', { kind: 'numbers', lines: ['a', 'b'], numbers: [7, 9] }],
+  ['1. a\n   1. b\n2. c', { kind: 'numbers', lines: ['a', 'b', 'c'], numbers: [] }],
   ['- a\nb', { kind: 'paragraph', lines: ['- a', 'b'] }],
   ['- a\n  b', { kind: 'paragraph', lines: ['- a', 'b'] }],
   ['- a  \n  b\n- c  \n  - d', { kind: 'bullets', lines: ['a\vb', 'c', 'd'] }],

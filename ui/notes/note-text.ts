@@ -86,14 +86,16 @@ export function readNoteBlock(block: string): NoteBlock {
   const [isHeading, signs = '', title = ''] = block.match(/^(#{1,3})\s+(.+)$/) ?? [];
   if (isHeading) return { kind: 'heading', level: signs.length as 1 | 2 | 3, text: title.trim() };
 
-  const lines = joinItemLines(block)
+  const joined = joinItemLines(block);
+  const lines = joined
     .split('\n')
     .map((line) => line.trim())
     .filter(Boolean);
   const without = (sign: RegExp) => lines.map((line) => line.replace(sign, '$1'));
   if (lines.every((line) => BULLET.test(line))) return { kind: 'bullets', lines: without(BULLET) };
-  // Lists keep their numbers, because "31. Dezember" is a date in German.
-  const numbers = lines.map((line) => Number.parseInt(line, 10));
+  // Lists keep their numbers, because "31. Dezember" is a date in German. If a list contains another one, both are shown
+  // as a single list, which needs numbers of its own.
+  const numbers = /\n\s/.test(joined) ? [] : lines.map((line) => Number.parseInt(line, 10));
   if (lines.every((line) => NUMBERED.test(line))) return { kind: 'numbers', lines: without(NUMBERED), numbers };
   return { kind: 'paragraph', lines };
 }
