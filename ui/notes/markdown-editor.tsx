@@ -109,7 +109,7 @@ export function MarkdownEditor(props: MarkdownEditorProps) {
         onSubmit(known.current);
         return true;
       },
-      // Otherwise, the editor would make a list or a format of these, and remove their signs.
+      // Keeps "3 * 4 * 5" and "31. Dezember" as they are typed. The editor would make a format or a list of them.
       handleTextInput(view, from, _to, text, insertion) {
         const { parent, parentOffset } = view.state.doc.resolve(from);
         const written = parent.textBetween(0, parentOffset, null, '\n') + text;
