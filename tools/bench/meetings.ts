@@ -1,6 +1,6 @@
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { mkdirSync, mkdtempSync, readdirSync, rmSync, utimesSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, utimesSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
@@ -11,6 +11,7 @@ import { openMeetings } from '../../tests/meetings';
 import { type Extent, type Figure, longestBlockMs, measureAlternately, timed } from './measure';
 import { processorTimeMs } from './processor-time';
 import { openProgram } from './running-program';
+import { conversation } from './speech';
 
 /** Measures the list of all meetings, for a user who has had many. */
 async function measureAgenda({ brief }: Extent): Promise<Figure[]> {
@@ -110,7 +111,49 @@ async function measureCaptions({ hour }: Extent): Promise<Figure[]> {
   }
 }
 
+/** Measures how soon a finished meeting has its transcript, if the next one is recorded meanwhile. */
+async function measureNextMeeting({ brief }: Extent): Promise<Figure[]> {
+  const minutes = brief ? 2 : 10;
+  const speakers = await startSpeakers();
+  const running = await openProgram({ environment: speakers.environment });
+  const { program, folder } = running;
+  try {
+    const spoken = conversation(minutes);
+    const sound = readFileSync(makeMedia(join(folder, 'talk.webm'), { picture: false, streamed: true, spoken }));
+    await program.evaluate(
+      `void (window.talk = Uint8Array.from(atob('${sound.toString('base64')}'), (letter) => letter.charCodeAt(0)))`,
+    );
+    async function untilTranscript() {
+      const id = await program.evaluate<string>(
+        `murri.beginMeetingRecording({ title: 'Budget' }).then(async ({ id }) => {
+          await murri.appendChunk(id, talk);
+          return id;
+        })`,
+      );
+      return timed(async () => {
+        await program.evaluate(`murri.finishMeetingRecording({ id: '${id}', durationMs: ${minutes * 60_000} })`);
+        const isFinal = `murri.getMeeting('${id}').then((found) => found.transcript !== '' && !found.transcript_draft)`;
+        await program.until(() => program.evaluate(isFinal), 20 * 60_000);
+      });
+    }
+    const alone = await untilTranscript();
+    await running.startMeeting();
+    return [
+      {
+        name: `Transcript of ${minutes} minutes beside the next meeting (after it)`,
+        ours: await untilTranscript(),
+        reference: alone,
+        unit: 'ms',
+      },
+    ];
+  } finally {
+    await running.close();
+    await speakers.stop();
+  }
+}
+
 export const measureMeetings = async (extent: Extent): Promise<Figure[]> => [
   ...(await measureAgenda(extent)),
   ...(await measureCaptions(extent)),
+  ...(await measureNextMeeting(extent)),
 ];

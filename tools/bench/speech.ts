@@ -17,7 +17,7 @@ const SENTENCES = [
 ];
 
 /** Varies the order of the sentences, because speech recognition takes repetitions for its own mistakes. */
-const talk = (minutes: number): SpokenLine[] =>
+export const conversation = (minutes: number): SpokenLine[] =>
   Array.from({ length: minutes * 24 }, (_, i) => ({
     text: SENTENCES[(i * 7 + Math.floor(i / 10)) % SENTENCES.length] ?? '',
     voice: i % 2 ? 'rms' : 'slt',
@@ -29,7 +29,7 @@ export async function measureSpeech({ brief }: Extent): Promise<Figure[]> {
   const minutes = brief ? 2 : 10;
   const tools = speechToolsIn(join(folder, 'data'));
   const { whisper, runtime } = tools;
-  const wav = makeMedia(join(folder, 'talk.wav'), { picture: false, spoken: talk(minutes) });
+  const wav = makeMedia(join(folder, 'talk.wav'), { picture: false, spoken: conversation(minutes) });
   // Turns off the speaker tool, because the one for tests says nothing about the speed of the real one.
   const transcriber = createTranscriber({
     whisper,
