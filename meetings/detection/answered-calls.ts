@@ -36,13 +36,14 @@ export function createAnsweredCalls(now: () => number) {
 
     /**
      * After this call ends, the user's answer no longer covers events that start later, or other calls in the same
-     * program. But it covers the event that the call certainly belonged to, even if the user has joined early. If the
-     * call has no event, it is only known by its name. Tomorrow's call may have the same name, so the answer then lasts
-     * for a day.
+     * program. But it still covers the event if Tavlo asked before the user joined, or if the call certainly belonged to
+     * it. If the call has no event, it is only known by its name. Tomorrow's call may have the same name, so the answer
+     * then lasts for a day.
      */
     wasDeclined(signal: MeetingSignal, record: Suppression) {
       const end = (since: number) => {
-        if (record.startsBy != null && !signal.certainCall) record.startsBy = Math.min(since, record.startsBy);
+        const isForEvent = signal.source === 'calendar' || signal.certainCall !== undefined;
+        if (record.startsBy != null && !isForEvent) record.startsBy = Math.min(since, record.startsBy);
         // "Not now" stays valid for every call that may be the same one.
         if (record.until !== null && !record.isNamed) return;
         record.app = '';
