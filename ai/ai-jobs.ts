@@ -33,7 +33,7 @@ type Outside = {
   silenceMs: number;
 };
 
-/** Has AI write one summary after another, but none while something is being recorded. */
+/** Has AI write one summary after another. None begins while something is being recorded. */
 export function createSummaryJobs({ file, recordings, captureWatch, ...parts }: Outside) {
   const notes = createJobFile(file);
   /** Recordings whose transcript has changed since their last summary was begun. */

@@ -81,7 +81,7 @@ export function createFinishMeeting({ running, records, pending, live, saveMeeti
   const find = ({ id, folder }: { id: string; folder: string }) => records.findMeeting(id, folder);
   /** Set when the program is quitting, because meetings that fail from then on only fail for that reason. */
   let isLeaving = false;
-  /** Transcribes one meeting after another. None of them waits for the summary of the one before. */
+  /** Several meetings are processed at once. Only one is transcribed at a time, because `runBackground` sees to that. */
   const jobs = parts.work.add<ProcessingJob, Meeting>('meeting', {
     async load() {
       // Recovery encrypts and moves files, so it must end before they are transcribed.
@@ -140,7 +140,7 @@ export function createFinishMeeting({ running, records, pending, live, saveMeeti
       try {
         return await work();
       } finally {
-        // The program has survived it.
+        // The program has survived the step, so this attempt doesn't count.
         count(attempts);
       }
     }

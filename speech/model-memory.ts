@@ -52,6 +52,7 @@ export function createModelMemory<Settings>(
     whenDiarizerIdle,
     preloadTextModel,
 
+    /** On the lite tier, stops the speech server before the work, unless a capture may need it. */
     async afterWhisperUnloaded<Result>(work: () => Promise<Result>): Promise<Result> {
       if (isLite()) await releaseWhisper();
       return work();

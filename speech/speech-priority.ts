@@ -2,7 +2,7 @@ import { userError } from '../core/user-error';
 
 export type SpeechPriority = ReturnType<typeof createPriority>;
 
-/** Work that runs beside a capture must leave the speech server to its captions. */
+/** If the work begins beside a capture, it has to run slowly until its end, and leave the speech server alone. */
 export type BackgroundWork<Result> = (signal: AbortSignal, isBesideCapture: boolean) => Promise<Result>;
 
 type Background = {
@@ -12,23 +12,24 @@ type Background = {
 };
 
 /**
- * How often to look whether work can begin beside a capture. Not at once, because the work then stays slow until its end,
- * and the capture may be cancelled, or be over already: its recorder closes only after its transcription was queued.
+ * During a capture, work waits this long before it begins, because it then stays slow until its end. That would be a waste
+ * if the user cancels the capture, or if its recorder is just closing. If there is no room, it looks again as often.
  */
 const LOOK_EVERY_MS = 10_000;
 
 /**
  * Decides when transcripts are made, which is in the background and one at a time:
  *
- * - While nothing is captured, at full speed.
- * - During a capture, slowly, if the machine has room for both. Otherwise, after the capture.
+ * - While nothing is captured, at full speed. When a capture begins, this work is interrupted and starts over, so its
+ *   audio must stay on disk until it is finished.
+ * - During a capture, slowly, if the machine has room for both. Otherwise, after the capture. Slow work also goes on
+ *   during the next capture, as long as there is room.
  *
- * Work that runs at full speed when a capture begins is interrupted and starts over, so its audio must stay on disk until
- * it is finished. Work that runs beside a capture also goes on beside the next one, and after it. The shortest recording
- * goes first, because nobody wants to wait an hour for the text of a minute.
+ * A capture begins when its recorder is opened, before the countdown. The shortest recording goes first, because nobody
+ * wants to wait an hour for the text of a minute.
  *
- * Everything else that can wait, such as summaries and conversions, awaits `whenNoCapture`. `makeRoom` is called whenever
- * a capture begins.
+ * Other work that can wait, such as summaries and conversions, awaits `whenNoCapture` before it begins. Later captures
+ * don't stop it. `makeRoom` is called whenever a capture begins.
  */
 export function createPriority(makeRoom: () => unknown = () => {}, hasRoomBesideCapture = () => false) {
   const leases = new Set<symbol>();
@@ -82,8 +83,8 @@ export function createPriority(makeRoom: () => unknown = () => {}, hasRoomBeside
       };
     },
     isCapturing: () => leases.size > 0,
-    /** Whether work in the background has to wait until no capture is running. */
-    isHeldUp: () => leases.size > 0 && !hasRoomBesideCapture(),
+    /** Whether transcripts have to wait until no capture is running. */
+    transcriptsWait: () => leases.size > 0 && !hasRoomBesideCapture(),
     whenNoCapture,
     /** Queues work in the background, which runs one at a time. Work that a capture interrupts starts over. */
     runBackground: <Result>(soundMs: number, work: BackgroundWork<Result>): Promise<Result> =>

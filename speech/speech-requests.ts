@@ -8,13 +8,13 @@ import type { Diarize } from './voices/diarize';
 type Parts = {
   whisper: Whisper;
   diarize: Diarize;
-  priority: Pick<SpeechPriority, 'isHeldUp'>;
+  priority: Pick<SpeechPriority, 'transcriptsWait'>;
   push: Push<typeof speechOperations, PlatformWindow>;
 };
 
 export function speechRequests({ whisper, diarize, priority, push }: Parts) {
   return {
-    transcriptsWait: priority.isHeldUp,
+    transcriptsWait: priority.transcriptsWait,
     diarizeStatus: diarize.status,
     diarizeInstall: {
       fromWindow: (window) => diarize.install((progress) => push(window, 'onDiarizeProgress', progress)),

@@ -11,7 +11,7 @@ type Outside = {
   /** Tells the main window what runs and whether the bar is shown. */
   syncMainRecorderUi: () => void;
   updateTrayMenu: () => void;
-  /** Pauses other transcriptions. */
+  /** Makes transcriptions and on-device AI give way to the recorder. */
   priority: Pick<SpeechPriority, 'captureBegins'>;
   neighbours: Pick<Neighbours, 'recorderHasOpened'>;
 };

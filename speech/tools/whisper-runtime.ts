@@ -54,7 +54,8 @@ export type WhisperRuntime = ReturnType<typeof createWhisperRuntime>;
 
 /**
  * Keeps one speech server with the selected model in memory, because loading the model takes longer than transcribing a
- * sentence. All work with the model waits for its turn here, also that of the command-line transcriber.
+ * sentence. All work with the model waits for its turn here, also that of the command-line transcriber, except for
+ * transcripts that are made beside a capture.
  */
 export function createWhisperRuntime({ whisper, readyLimitMs = 90_000, idleMs = 20_000 }: Outside) {
   const inTurn = createSerialQueue();

@@ -109,7 +109,7 @@ const NOTHING: Waiting = { summary: false, transcript: false };
 
 /** Describes for the user what is being done, or that it waits while something else is being recorded. */
 export function processingPhaseLabel(phase: string, t: Translate, percent?: number | null, waiting = NOTHING) {
-  // A transcription that goes on beside the recording has found room since.
+  // If there is progress, other programs have made room since the recording began.
   const waits = waiting.transcript && typeof percent !== 'number';
   switch (phase) {
     case 'saving':
