@@ -10,6 +10,7 @@ import { explainedDiskFailure } from '../core/disk-failure';
 import { inBackground } from '../core/in-background';
 import { createSerialQueue } from '../core/serial-queue';
 import { codeOf, userError } from '../core/user-error';
+import { LOCKED } from '../library/encryption/owned-files';
 import { meetingMediaIn } from '../library/meeting-folders';
 import type { Meeting } from '../library/meeting-row';
 import type { MeetingView } from '../library/meeting-view';
@@ -46,6 +47,7 @@ type Outside = {
   isRecovering: (meetingId: string) => boolean;
   requireUnlocked: () => void;
   isPrivateMode: () => boolean;
+  keyringIsOpen: () => boolean;
   /** Whether there is an AI that can write a summary. */
   hasAi: () => boolean;
   reportGrowthEvent: (event: 'first_recording') => Promise<unknown>;
@@ -65,6 +67,8 @@ type MediaJob = Job & { folder: string };
 
 export type FinishMeeting = ReturnType<typeof createFinishMeeting>;
 
+const isProcessing = (folder: string) => readState(folder)?.status === 'processing';
+
 const STAGING_EXPIRED = 'Meeting staging expired after a restart.';
 
 /**
@@ -79,6 +83,8 @@ export function createFinishMeeting({ running, records, pending, live, saveMeeti
   const requests = new WeakMap<MeetingSession, FinishMeetingRequest>();
   const inTurn = createSerialQueue();
   const find = ({ id, folder }: { id: string; folder: string }) => records.findMeeting(id, folder);
+  /** Failures that a full disk kept from being noted, by meeting. Until they are, the list shows the work as running. */
+  const unnoted = new Map<string, { folder: string; failure: ProcessingFailure }>();
   /** Set when the program is quitting, because meetings that fail from then on only fail for that reason. */
   let isLeaving = false;
   /** Several meetings are processed at once. Only one is transcribed at a time, because `runBackground` sees to that. */
@@ -86,6 +92,10 @@ export function createFinishMeeting({ running, records, pending, live, saveMeeti
     async load() {
       // Recovery encrypts and moves files, so it must end before they are transcribed.
       await parts.recoverLeftovers();
+      const wasLocked = ({ folder_path: folder = '' }: PendingMeetingJob) => readState(folder)?.error === LOCKED;
+      if (parts.keyringIsOpen()) {
+        for (const { folder_path: folder = '' } of pending.list().filter(wasLocked)) markProcessing(folder);
+      }
       return pending.cutOff().map(({ id, folder_path: folder = '', meta, attempts }) => {
         return { id, folder, sessionId: id, request: meta, attempts };
       });
@@ -245,6 +255,7 @@ export function createFinishMeeting({ running, records, pending, live, saveMeeti
     } catch (problem) {
       console.warn('tavlo: the failure of a meeting could not be noted', problem);
     }
+    if (listed && isProcessing(listed.folder)) unnoted.set(meetingId, { folder: listed.folder, failure });
     if (inLibrary) running.dropSession(sessionId);
     const { message, actions: recovery } = failure;
     // A meeting that isn't in the list yet has no id here. The window then shows the failure separately.
@@ -357,7 +368,15 @@ export function createFinishMeeting({ running, records, pending, live, saveMeeti
     isAtWork,
     whenProcessed: jobs.settled,
     /** Continues with meetings that wait for a drive or the catalogue, which may be back. */
-    goOnWaiting: jobs.takeUp,
+    goOnWaiting() {
+      jobs.takeUp();
+      for (const [id, { folder, failure }] of unnoted) {
+        if (!jobs.has(id) && isProcessing(folder)) {
+          markFailed(folder, { error: failure.message, recovery: failure.actions });
+        }
+        if (!isProcessing(folder)) unnoted.delete(id);
+      }
+    },
 
     /**
      * Call this when the program quits normally. No meeting has crashed it then, and none may be marked as failed

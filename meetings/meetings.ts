@@ -70,7 +70,7 @@ type MeetingsParts = {
     mp4Jobs: Pick<Library['mp4Jobs'], 'convertMeetingVideoToMp4'>;
     media: Pick<Library['media'], 'mediaAllowed'>;
   };
-  ownedFiles: Pick<OwnedFiles, 'readOwnedText' | 'writeOwnedText' | 'protectMeetingMedia'>;
+  ownedFiles: Pick<OwnedFiles, 'keyringIsOpen' | 'readOwnedText' | 'writeOwnedText' | 'protectMeetingMedia'>;
   ai: Pick<Ai, 'aiCall' | 'requireService' | 'writeNotes' | 'reviseNotes' | 'writer' | 'mayWrite'>;
   speech: Pick<Speech, 'whisper' | 'transcriber' | 'priority' | 'memory'>;
   live: LiveTranscription;
@@ -212,6 +212,7 @@ export function createMeetings(parts: MeetingsParts) {
     isRecovering,
     requireUnlocked: parts.requireUnlocked,
     isPrivateMode: inPrivate,
+    keyringIsOpen: ownedFiles.keyringIsOpen,
     hasAi: ai.mayWrite,
     reportGrowthEvent: account.reportGrowthEvent,
     sendReport: parts.sendReport,

@@ -195,6 +195,20 @@ test('waits for the speech model to transcribe a capture, but starts no download
   expect(await untilTold()).toMatchObject({ has_transcript: true });
 });
 
+test.each([
+  ['full', Object.assign(new Error('ENOSPC: no space left on device, write'), { code: 'ENOSPC' })],
+  ['locked', userError('RECORDING_LOCKED', 'This recording is locked.')],
+])('says that a disk or keyring is %s, and transcribes the capture by itself after the next start', async (id, why) => {
+  await addTalk(id);
+  vi.spyOn(tools.transcriber, 'transcribeSegments').mockRejectedValueOnce(why);
+  capture(id);
+  expect(await untilTold()).toMatchObject({ transcribe_error: expect.stringMatching(/Make some room|is locked/) });
+  await start();
+  told = [];
+  recorded.recordings.work.resume();
+  expect(await untilTold()).toMatchObject({ has_transcript: true });
+});
+
 test('writes the transcript of a capture for AI to its folder by screenshots, even if FFmpeg was missing at first', async () => {
   const take = join(library, 'AI', 'AI-capture_2026-01-02-0304');
   makeMedia(join(take, 'audio.webm'), {

@@ -17,7 +17,7 @@ import type { SpeechPriority } from '../../speech/speech-priority';
 import type { SpeechRange } from '../../speech/speech-ranges';
 import type { Whisper } from '../../speech/tools/whisper';
 import type { Transcriber } from '../../speech/transcribe';
-import { transcriptionFailureText } from '../../speech/transcribe-error';
+import { isDiskFull, transcriptionFailureText } from '../../speech/transcribe-error';
 import type { TranscriptSegment } from '../../speech/transcript-segment';
 import type { CaptureLibrary } from '../capture-store';
 import type { Neighbours } from '../neighbours';
@@ -80,9 +80,11 @@ export function createTranscripts(parts: Outside) {
       writeDown(job, hold).catch((error) => {
         // If the speech tools are missing, for example after a failed download, the job waits for them. They are
         // downloaded again automatically.
-        throw parts.whisper.status().ready ? error : userError('TOOL_MISSING', transcriptionFailureText(error), error);
+        if (!parts.whisper.status().ready) throw userError('TOOL_MISSING', transcriptionFailureText(error), error);
+        throw isDiskFull(error) ? userError('ENOSPC', transcriptionFailureText(error), error) : error;
       }),
-    waitsForTools: true,
+    // The window shows the last two, so that the user can do something about them.
+    waitsFor: ['TOOL_MISSING', 'RECORDING_LOCKED', 'ENOSPC'],
     news: { transcribe_pending: true },
     ended: tellEnd,
   });

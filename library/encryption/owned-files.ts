@@ -10,7 +10,7 @@ import { errorMessageOf } from './encryption-error';
 import { createPlainForNow } from './plain-for-now';
 
 /** What the user sees if an encrypted file can be neither read nor replaced. */
-const LOCKED = "This recording is locked. Unlock your computer's keyring to open it.";
+export const LOCKED = "This recording is locked. Unlock your computer's keyring to open it.";
 const OTHER_KEY =
   'The key to this recording is not on this computer. "Recover on this device" in the settings brings it here, or tells you what else can open the recording.';
 
@@ -101,6 +101,7 @@ export function createOwnedFiles({ encryptedStorage, libraryUserId, accountHome,
   }
 
   return {
+    keyringIsOpen: encryptedStorage.keyringIsOpen,
     protectAtRest,
     /** Encrypts the files that were stored while no keyring was open, in this run and in earlier ones. */
     async protectPlainForNow(): Promise<void> {
