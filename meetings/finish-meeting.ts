@@ -67,8 +67,6 @@ type MediaJob = Job & { folder: string };
 
 export type FinishMeeting = ReturnType<typeof createFinishMeeting>;
 
-const isProcessing = (folder: string) => readState(folder)?.status === 'processing';
-
 const STAGING_EXPIRED = 'Meeting staging expired after a restart.';
 
 /**
@@ -83,8 +81,8 @@ export function createFinishMeeting({ running, records, pending, live, saveMeeti
   const requests = new WeakMap<MeetingSession, FinishMeetingRequest>();
   const inTurn = createSerialQueue();
   const find = ({ id, folder }: { id: string; folder: string }) => records.findMeeting(id, folder);
-  /** Failures that a full disk kept from being noted, by meeting. Until they are, the list shows the work as running. */
-  const unnoted = new Map<string, { folder: string; failure: ProcessingFailure }>();
+  /** The meetings that have failed in this run. A full disk may have kept that from being noted in their folders. */
+  const failed = new Set<string>();
   /** Set when the program is quitting, because meetings that fail from then on only fail for that reason. */
   let isLeaving = false;
   /** Several meetings are processed at once. Only one is transcribed at a time, because `runBackground` sees to that. */
@@ -197,6 +195,7 @@ export function createFinishMeeting({ running, records, pending, live, saveMeeti
     if (!error || isLeaving || jobs.has(id)) return;
     // From now on, only the user can try again.
     jobs.forget(id);
+    failed.add(id);
     if (session) await fail(explainedDiskFailure(error), sessionId, session, request);
     else markInterrupted(folder);
   }
@@ -255,7 +254,6 @@ export function createFinishMeeting({ running, records, pending, live, saveMeeti
     } catch (problem) {
       console.warn('tavlo: the failure of a meeting could not be noted', problem);
     }
-    if (listed && isProcessing(listed.folder)) unnoted.set(meetingId, { folder: listed.folder, failure });
     if (inLibrary) running.dropSession(sessionId);
     const { message, actions: recovery } = failure;
     // A meeting that isn't in the list yet has no id here. The window then shows the failure separately.
@@ -303,7 +301,8 @@ export function createFinishMeeting({ running, records, pending, live, saveMeeti
     if (parts.isRecovering(meetingId) || jobs.has(meetingId)) return true;
     const [id, session] = sessionOf(meetingId) ?? [];
     if (session?.inLibrary || (id && saves.has(id))) return true;
-    return pending.cutOff().some((job) => job.id === meetingId) || isLeft(meetingId);
+    const goesOnAtNextStart = !failed.has(meetingId) && pending.cutOff().some((job) => job.id === meetingId);
+    return goesOnAtNextStart || isLeft(meetingId);
   }
 
   /** Whether the recording of a meeting still has to move into its folder. */
@@ -368,15 +367,7 @@ export function createFinishMeeting({ running, records, pending, live, saveMeeti
     isAtWork,
     whenProcessed: jobs.settled,
     /** Continues with meetings that wait for a drive or the catalogue, which may be back. */
-    goOnWaiting() {
-      jobs.takeUp();
-      for (const [id, { folder, failure }] of unnoted) {
-        if (!jobs.has(id) && isProcessing(folder)) {
-          markFailed(folder, { error: failure.message, recovery: failure.actions });
-        }
-        if (!isProcessing(folder)) unnoted.delete(id);
-      }
-    },
+    goOnWaiting: jobs.takeUp,
 
     /**
      * Call this when the program quits normally. No meeting has crashed it then, and none may be marked as failed
