@@ -30,6 +30,12 @@ test.each<[string, ProcessingCardState | null, CardAction, Partial<ProcessingCar
     { type: 'phase', phase: 'summary', meeting: true, title: '' },
     { ...WORKING, phase: 'summary' },
   ],
+  [
+    'a phase of another meeting, whose title it may not know',
+    { ...WORKING, title: 'Standup' },
+    { type: 'phase', phase: 'summary', meeting: true, meetingId: 'b' },
+    { meetingId: 'b', phase: 'summary', title: undefined },
+  ],
   ['a retry', FAILED, { type: 'phase', phase: 'notes', meeting: true, at }, { status: 'processing', startedAt: at }],
   ['a failure while there is no card', null, { type: 'phase', phase: 'meeting-failed', error: 'No.' }, null],
   [

@@ -59,7 +59,9 @@ export function meetingProcessingReducer(card: Card, action: CardAction): Card {
         return failedCard(card, { ...action, error: action.error ?? '' });
       }
       if (!action.meeting || !PROCESSING_PHASES.includes(action.phase)) return card;
-      return isProcessingCard(card) ? advancedCard(card, action) : newCard(action);
+      return isProcessingCard(card) && concernsCard(card, action.meetingId)
+        ? advancedCard(card, action)
+        : newCard(action);
     case 'failed':
       return failedCard(card, action);
     case 'finished':
