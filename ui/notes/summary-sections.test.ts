@@ -29,12 +29,14 @@ test('shows the most important sections of a summary, or all of them if the user
   ];
   expect(titles(written, false)).toEqual(matters);
   const own = '## Before we begin\n- 31. Dezember: Bring cake';
+  const nested = '## Rooms\n1. Hall\n   1. Chairs\n2. Garden';
   const changed = summaryToEdit(written)
     .replace(/None recorded\.$/, 'Who pays?\n\n## Catering\n- Not decided yet\n- 1. Mai: Tasting\n\n## Risks\n- None')
-    .replace('## Summary', `${own}\n\n$&`);
+    .replace('## Summary', `${own}\n\n${nested}\n\n$&`);
   expect(changed).not.toMatch(/Executive|Key|Blockers/);
   expect(titles(changed, true)).toEqual([
     ['Before we begin', '31. Dezember: Bring cake'],
+    ['Rooms', 'Hall', 'Chairs', 'Garden'],
     ...matters,
     ['Discussion highlights', 'Omar was late.'],
     ['Open questions', 'Who pays?'],
