@@ -272,6 +272,20 @@ test("a highlighter draws an outline around the words on the screen, and doesn't
   expect(rows).toMatch(/^ +-{1,5} {9,}-{1,5} +$/);
 });
 
+test('keeps a line that ends on the recording bar', async () => {
+  const recording = { phase: 'recording', elapsed: 1_000 };
+  const answers = { resizeOverlay: null, recordingBarVisible: true, recorderStatus: recording };
+  const { page, push, requests } = await pages.open(answers, { query: 'show=overlay' });
+  await push('onDrawMode', true);
+  await page.mouse.move(200, 100);
+  await page.mouse.down();
+  await page.locator('.console').hover({ position: { x: 200, y: 10 } });
+  // This also happens on a real screen: the browser learns that the button is up before the page does.
+  await page.locator('canvas.takes-pen').evaluate((canvas) => canvas.releasePointerCapture(1));
+  await page.mouse.up();
+  await expect.poll(() => requests('sendStroke')).toMatchObject([[{ type: 'commit', stroke: { tool: 'pen' } }]]);
+});
+
 test('copies notes as a list with pictures that every email program can show', async () => {
   const loadAiNotes = '## Summary\n\n- Ready\n- ![Snapshot](murri://media/?path=%2Fnote-shots%2F1.jpg)\n';
   const red = '<svg xmlns="http://www.w3.org/2000/svg" width="16" height="10" style="background:red"/>';

@@ -175,7 +175,8 @@ export function DrawingSurface({ drawing, isPenOut }: { drawing: Drawing; isPenO
           }
           paint();
         }}
-        onPointerUp={() => {
+        // If a line ends on the recording bar, the browser can end the capture early, and the bar gets `pointerup`.
+        onLostPointerCapture={() => {
           const stroke = underWay.current;
           if (!stroke) return;
           underWay.current = null;
