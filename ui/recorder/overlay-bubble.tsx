@@ -5,6 +5,7 @@ import type { Point, Size } from '../../platform';
 /** Tells the overlay when something on it is dragged. */
 export type OverlayDrag = {
   page: Size;
+  /** Called with each movement. A click must not call it: on Wayland, a second click could miss the overlay. */
   begin(): void;
   end(): void;
 };
@@ -28,12 +29,12 @@ export function OverlayBubble({ frame, place, drag, onMove }: OverlayBubbleProps
     event.stopPropagation();
     event.currentTarget.setPointerCapture(event.pointerId);
     start.current = { x: place.x, y: place.y, pointer: { x: event.screenX, y: event.screenY } };
-    drag.begin();
   };
   const move = ({ screenX, screenY }: PointerEvent) => {
     if (!start.current) return;
     const { x, y, pointer } = start.current;
     if (screenX === pointer.x && screenY === pointer.y) return;
+    drag.begin();
     const { width, height } = drag.page;
     const wanted = { x: (x + screenX - pointer.x) / width, y: (y + screenY - pointer.y) / height };
     const kept = webcamBubbleRect(width, height, wanted);

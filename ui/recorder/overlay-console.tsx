@@ -225,13 +225,14 @@ function useConsoleDrag(
       event.currentTarget.setPointerCapture(event.pointerId);
       const { offsetLeft: x, offsetTop: y, offsetWidth: width, offsetHeight: height } = ref.current;
       start.current = { place: { x, y, width, height }, pointer: { x: event.screenX, y: event.screenY } };
-      drag.begin();
     },
     onPointerMove({ screenX, screenY }: PointerEvent) {
       if (!start.current) return;
       const { place, pointer } = start.current;
       const [dx, dy] = [screenX - pointer.x, screenY - pointer.y];
-      if (dx || dy) onMove(clampRect({ ...place, x: place.x + dx, y: place.y + dy }, drag.page));
+      if (!dx && !dy) return;
+      drag.begin();
+      onMove(clampRect({ ...place, x: place.x + dx, y: place.y + dy }, drag.page));
     },
     onPointerUp: end,
     onPointerCancel: end,
