@@ -1,9 +1,9 @@
 import type { Displays, PlatformWindow, Windows } from '../../platform';
 import { MEETING_PROMPT_CHANNELS } from '../../platform/pages/page-frames';
+import { PROMPT_SIZE } from './prompt-size';
 import type { PromptFacts } from './prompt-texts';
 
 const PAGE = '/meeting-prompt/index.html';
-const SIZE = { width: 520, height: 168 };
 const FROM_EDGE = 16;
 
 export type PromptAnswers = {
@@ -28,13 +28,13 @@ export function createPromptPanel({ windows, displays, iconPath, listenChannel }
   return function openPanel(facts: PromptFacts, answers: PromptAnswers): { close(): void } {
     const corner = () => {
       const { x, y, width } = displays.primary().workArea;
-      return { x: Math.round(x + width - SIZE.width - FROM_EDGE), y: Math.round(y + FROM_EDGE) };
+      return { x: Math.round(x + width - PROMPT_SIZE.width - FROM_EDGE), y: Math.round(y + FROM_EDGE) };
     };
     const window = windows.open({
       page: `${PAGE}?${new URLSearchParams({ view: 'meeting-prompt', ...facts })}`,
       title: 'Tavlo',
       bridge: 'meetingPrompt',
-      size: SIZE,
+      size: PROMPT_SIZE,
       position: corner(),
       iconPath,
       frameless: true,
@@ -50,7 +50,7 @@ export function createPromptPanel({ windows, displays, iconPath, listenChannel }
     );
     window.on('ready-to-show', () => window.show({ focus: false }));
     // The displays can change while it is open, for example when a laptop is docked.
-    const stopFollowing = displays.onChange(() => window.setBounds({ ...corner(), ...SIZE }));
+    const stopFollowing = displays.onChange(() => window.setBounds({ ...corner(), ...PROMPT_SIZE }));
     window.on('closed', () => {
       for (const stop of [...stopListening, stopFollowing]) stop();
       answers.dismiss();

@@ -1,4 +1,6 @@
 /** The window that asks whether to record a meeting. It must open at once, so it loads little more than its texts. */
+
+import { PROMPT_SIZE } from '../../meetings/detection/prompt-size';
 import icon from '../../resources/icons/murri-logo.png';
 import { applyDocumentLocale, detectLocale } from '../languages';
 import { loadTexts, type TextKey, type TextParameters, translate } from '../strings';
@@ -50,6 +52,16 @@ async function ask() {
   (element('icon') as HTMLImageElement).src = icon;
 }
 void ask();
+
+/**
+ * Undoes the browser's zoom. That is the same for all of Tavlo's pages, so a user who enlarges the library would
+ * otherwise make the question larger than its window.
+ */
+function undoZoom() {
+  document.documentElement.style.zoom = String(innerWidth / PROMPT_SIZE.width);
+}
+window.addEventListener('resize', undoZoom);
+undoZoom();
 
 for (const answer of ['start', 'dismiss', 'disable'] as const) {
   element(answer).addEventListener('click', () => meetingPrompt[answer]());

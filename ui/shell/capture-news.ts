@@ -61,8 +61,9 @@ const failureOf = (meeting: MeetingView) =>
   }) as const;
 
 /** Keeps the notes and pictures of the call visible. By now, they are in the meeting's folder. */
-const heldFrom = ({ id, notes, screenshots = [], folder_path: folder }: MeetingView): HeldMeeting => ({
+const heldFrom = ({ id, title, notes, screenshots = [], folder_path: folder }: MeetingView): HeldMeeting => ({
   meetingId: id,
+  title,
   notes: resolveNoteLinks(notes, folder),
   shots: screenshots.flatMap(({ file, elapsedMs, url }) =>
     url ? [{ name: file, stamp: formatClock(elapsedMs), dataUrl: url }] : [],

@@ -244,6 +244,9 @@ describe('a meeting', () => {
       shots: [{ name: 'shots/1.jpg', stamp: '1:01', dataUrl: 'murri://media/?path=1' }],
     });
     expect(livePage(stateAfter(held, captureStarts()))).toMatchObject({ notes: '', shots: [] });
+    const other = { phase: 'diarizing', meetingId: 'earlier' };
+    const busy = stateAfter(held, (state) => recorderStatus(state, other));
+    expect(livePage(busy)).toMatchObject({ processingTitle: saved.title, phase: '' });
   });
 
   test('leads to its error in the agenda if it fails while the user is watching', () => {

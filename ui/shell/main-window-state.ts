@@ -5,6 +5,7 @@ import type { RecordingView } from '../../library/recording-view';
 import type { TextKey } from '../strings';
 import {
   type CardAction,
+  concernsCard,
   meetingProcessingReducer,
   PROCESSING_PHASES,
   type ProcessingCardState,
@@ -50,7 +51,7 @@ export const NEW_CAPTURE: RunningCapture = {
 };
 
 /** A meeting that is being processed, with the parts of the call that stay visible. */
-export type HeldMeeting = Pick<RunningCapture, 'notes' | 'shots'> & { meetingId?: string };
+export type HeldMeeting = Pick<RunningCapture, 'notes' | 'shots'> & { meetingId?: string; title?: string };
 
 /** The whole state of the main window. What has to outlive the window is in the main process or in local storage. */
 export type MainWindowState = {
@@ -200,7 +201,10 @@ export const canTakeMeetingScreenshot = ({ capture }: MainWindowState) => Boolea
 
 /** Returns everything that the live page shows. */
 export function livePage(state: MainWindowState) {
-  const { capture, held, processing } = state;
+  const { capture, held } = state;
+  // While several meetings are processed, the card can be about another one.
+  const isOfAnother = held !== null && !concernsCard(state.processing, held.meetingId);
+  const processing = isOfAnother ? null : state.processing;
   const shown = capture ?? { ...NEW_CAPTURE, meeting: true, ...held };
   const isProcessing = liveShowsProcessing(state);
   return {
@@ -210,8 +214,8 @@ export function livePage(state: MainWindowState) {
     /** The meeting is over and is being processed. `phase` is then the phase of that work. */
     processing: isProcessing,
     phase: isProcessing ? (processing?.phase ?? shown.phase) : shown.phase,
-    processingTitle: processing?.title ?? '',
-    stepPercent: state.stepPercent,
+    processingTitle: processing?.title ?? held?.title ?? '',
+    stepPercent: isOfAnother ? null : state.stepPercent,
     shotNotice: state.shotNotice,
     canScreenshot: canTakeMeetingScreenshot(state),
   };
