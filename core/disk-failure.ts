@@ -1,11 +1,11 @@
 import { codeOf, userError } from './user-error';
 
-const FULL = 'There is not enough disk space for this. Make some room and try again.';
+export const DISK_FULL = 'There is not enough disk space for this. Make some room and try again.';
 const NO_ACCESS = 'Tavlo is not allowed to write to the folder for this.';
 const SENTENCES: Record<string, string> = {
-  ENOSPC: FULL,
-  EDQUOT: FULL,
-  SQLITE_FULL: FULL,
+  ENOSPC: DISK_FULL,
+  EDQUOT: DISK_FULL,
+  SQLITE_FULL: DISK_FULL,
   EACCES: NO_ACCESS,
   EPERM: NO_ACCESS,
   EROFS: 'The folder for this is on a read-only drive.',

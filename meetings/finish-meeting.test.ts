@@ -134,7 +134,8 @@ test('tells the user to make room if the disk is full during the transcription, 
     mkdirSync(blocked);
     throw full;
   });
-  await here.ask.retryMeetingProcessing(id);
+  here.recordings.work.resume();
+  await vi.waitFor(() => expect(existsSync(blocked)).toBe(true), 60_000);
   await here.meetings.whenProcessed();
   rmdirSync(blocked);
   await vi.waitFor(async () => {

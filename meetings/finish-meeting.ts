@@ -6,7 +6,7 @@ import type { MeetingSession } from '../capture/running/running-capture';
 import type { RunningCaptures } from '../capture/running/running-captures';
 import type { Staging } from '../capture/running/staging-folder';
 import { explained } from '../capture/saving/save-once';
-import { explainedDiskFailure } from '../core/disk-failure';
+import { DISK_FULL, explainedDiskFailure } from '../core/disk-failure';
 import { inBackground } from '../core/in-background';
 import { createSerialQueue } from '../core/serial-queue';
 import { codeOf, userError } from '../core/user-error';
@@ -90,9 +90,10 @@ export function createFinishMeeting({ running, records, pending, live, saveMeeti
     async load() {
       // Recovery encrypts and moves files, so it must end before they are transcribed.
       await parts.recoverLeftovers();
-      const wasLocked = ({ folder_path: folder = '' }: PendingMeetingJob) => readState(folder)?.error === LOCKED;
-      if (parts.keyringIsOpen()) {
-        for (const { folder_path: folder = '' } of pending.list().filter(wasLocked)) markProcessing(folder);
+      for (const { folder_path: folder = '' } of pending.list()) {
+        const error = readState(folder)?.error;
+        // The keyring is open now, or the disk may have space again.
+        if (error === DISK_FULL || (error === LOCKED && parts.keyringIsOpen())) markProcessing(folder);
       }
       return pending.cutOff().map(({ id, folder_path: folder = '', meta, attempts }) => {
         return { id, folder, sessionId: id, request: meta, attempts };
