@@ -194,7 +194,7 @@ export function createFinishMeeting({ running, records, pending, live, saveMeeti
   async function ended({ id, folder, sessionId, session, request }: ProcessingJob, error: unknown) {
     // A job that still exists is waiting for its drive or the catalogue.
     if (!error || isLeaving || jobs.has(id)) return;
-    // From now on, only the user can try again.
+    // After a full disk or a locked keyring, `load` tries again. After any other failure, only the user can.
     jobs.forget(id);
     failed.add(id);
     if (session) await fail(explainedDiskFailure(error), sessionId, session, request);
