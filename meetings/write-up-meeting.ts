@@ -141,7 +141,7 @@ export function createWriteUpMeeting({ records, settings, aiCall, tags, ...parts
       userNotes: hostNotesFromFile(stored.notes) || session.userNotes.trim(),
       durationMs: stored.duration_ms,
     };
-    const transcript = await tidyTranscript(job, heard.transcript, meta, handle.tavlo);
+    const transcript = await tidyTranscript(job, stored.transcript, meta, handle.tavlo);
     const written = await summarise(job, { segments: heard.segments, transcript }, meta, handle);
     await retitle(job, transcript, written.title);
     const { title } = await storedMeeting(job);
