@@ -1,6 +1,7 @@
 import { type PointerEvent, useRef } from 'react';
 import { webcamBubbleRect } from '../../capture/drawing/annotations';
 import type { Point, Size } from '../../platform';
+import { isDragged } from './overlay-rules';
 
 /** Tells the overlay when something on it is dragged. */
 export type OverlayDrag = {
@@ -33,7 +34,7 @@ export function OverlayBubble({ frame, place, drag, onMove }: OverlayBubbleProps
   const move = ({ screenX, screenY }: PointerEvent) => {
     if (!start.current) return;
     const { x, y, pointer } = start.current;
-    if (screenX === pointer.x && screenY === pointer.y) return;
+    if (!isDragged(screenX - pointer.x, screenY - pointer.y)) return;
     drag.begin();
     const { width, height } = drag.page;
     const wanted = { x: (x + screenX - pointer.x) / width, y: (y + screenY - pointer.y) / height };
