@@ -75,6 +75,10 @@ export function createWorkspaceDirectory(parts: DirectoryParts) {
     }
   }
 
+  /** Whether this is the user's own workspace, not one that a team shares. */
+  const isPersonal = (orgId: string) =>
+    directory.organizations.some(({ id, type }) => id === orgId && type === 'personal');
+
   const cachedList = (): WorkspaceListing => {
     const { organizations, canCreateTeamWorkspace } = directory;
     return { organizations, canCreateTeamWorkspace };
@@ -124,5 +128,6 @@ export function createWorkspaceDirectory(parts: DirectoryParts) {
     clearDirectoryCache,
     workspaceList,
     activeOrgMembers,
+    isPersonal,
   };
 }

@@ -5,13 +5,14 @@ import { expect, test, vi } from 'vitest';
 import { openMeetings } from '../tests/meetings';
 import { listAskableMeetings } from './askable-meetings';
 
-test('finds all meetings for questions, in the catalogue and in folders, with their workspaces', async () => {
+test('finds all meetings for questions, in the catalogue and in folders, with their teams', async () => {
   vi.stubEnv('TZ', 'Australia/Sydney');
   const folder = mkdtempSync(join(tmpdir(), 'tavlo-asked-'));
   const library = join(folder, 'library');
   const stored = join(library, 'Meetings', 'Budget_2026-02-03-0905');
   const found = join(library, 'Meetings', 'Launch_2026-03-01-1000');
-  for (const place of [stored, found]) mkdirSync(place, { recursive: true });
+  const own = join(library, 'Meetings', 'Plans_2026-01-05-1000');
+  for (const place of [stored, found, own]) mkdirSync(place, { recursive: true });
   const opened = await openMeetings({ folder, library });
   try {
     await opened.records.createMeeting(opened.records.libraryContext(), {
@@ -25,11 +26,14 @@ test('finds all meetings for questions, in the catalogue and in folders, with th
     });
     writeFileSync(join(found, 'meeting.json'), JSON.stringify({ id: 'launch', title: 'Launch', org_id: 'studio' }));
     writeFileSync(join(found, 'summary.md'), 'We ship.');
+    writeFileSync(join(own, 'meeting.json'), JSON.stringify({ id: 'plans', title: 'Plans', org_id: 'personal' }));
 
-    const meetings = await listAskableMeetings(opened);
+    const directory = { isPersonal: (orgId: string) => orgId === 'personal' };
+    const meetings = await listAskableMeetings({ ...opened, directory });
     expect(meetings).toMatchObject([
       { id: 'launch', title: 'Launch', summary: 'We ship.', orgId: 'studio' },
       { id: 'budget', title: 'Budget', date: '2026-02-03', summary: 'Omar sends it.', orgId: 'team' },
+      { id: 'plans', orgId: '' },
     ]);
     expect(await meetings[1]?.readTranscript()).toBe('[0:01] Omar: I will send it.');
   } finally {

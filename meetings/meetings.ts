@@ -62,7 +62,7 @@ type MeetingsParts = {
   settings: Pick<SettingsStore, 'current' | 'forAccount'>;
   account: Pick<Account, 'statusWithoutWaiting' | 'reportGrowthEvent'>;
   binding: Pick<Binding, 'libraryContext' | 'legacyMeetingRoots'>;
-  directory: Pick<WorkspaceDirectory, 'activeOrgMembers'>;
+  directory: Pick<WorkspaceDirectory, 'activeOrgMembers' | 'isPersonal'>;
   catalogue: Catalogue;
   library: {
     recordings: Pick<Recordings, 'tags' | 'work'>;
@@ -298,7 +298,7 @@ export function createMeetings(parts: MeetingsParts) {
     changeMeeting: records.changeMeeting,
     notifyMeetingUpdated,
     /** Returns the meetings for questions about all of them. */
-    listAskableMeetings: () => listAskableMeetings({ catalogue, reads, folders, records }),
+    listAskableMeetings: () => listAskableMeetings({ catalogue, reads, folders, records, directory: parts.directory }),
     async findView(id: string, folder?: string): Promise<MeetingView | null> {
       const meeting = await records.findMeeting(id, folder);
       return meeting && records.mapMeeting(meeting);

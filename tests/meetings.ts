@@ -117,7 +117,7 @@ export async function startMeetings(
       libraryContext,
       legacyMeetingRoots: () => [],
     },
-    directory: { activeOrgMembers: async () => ({ orgId: '', members: [] }) },
+    directory: { activeOrgMembers: async () => ({ orgId: '', members: [] }), isPersonal: () => false },
     catalogue,
     library: { recordings, meetingFolders: newFolders(), mp4Jobs, media: { mediaAllowed: existsSync } },
     ownedFiles: { ...encryptLibrary(places), ...plainFiles },
