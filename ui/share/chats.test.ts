@@ -59,6 +59,21 @@ test.each([
   expect(errors).toEqual([]);
 });
 
+test('shows the addresses of people who have the same name and title', async () => {
+  const { page } = await openWay('Share to Slack', { slackStatus: { connected: true, canSignIn: true } });
+  const omars = ['haddad', 'said'].map((id) => ({ ...person('Omar'), id, email: `omar.${id}@northwind.example` }));
+  await page.evaluate(
+    (all) => {
+      standIn.answers.slackContacts = all;
+    },
+    [...omars, person('Noa')],
+  );
+  await page.keyboard.type('o');
+  const details = page.locator('.contact-list .quiet');
+  await details.first().waitFor();
+  expect(await details.allTextContents()).toEqual([...omars.map(({ email }) => email), 'Engineer']);
+});
+
 test("sends to people in Slack one after another, and retries only with those who haven't got it yet", async () => {
   const connected = { connected: true, canSignIn: true, needsSignIn: false };
   const { page, requests, errors } = await openWay('Share to Slack', { slackStatus: connected });

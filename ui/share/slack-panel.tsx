@@ -5,7 +5,7 @@ import { formatList } from '../format';
 import { SlackAddButton, showSnack } from '../kit';
 import { useLocale } from '../locale';
 import { useAnswer } from '../use-answer';
-import { asColleague, type Colleague, PeoplePicker } from './people-picker';
+import { asColleagues, type Colleague, PeoplePicker } from './people-picker';
 import { ErrorLine, NoteField, SendButtons, useNote, useSending } from './sending';
 import type { ShareScreenProps } from './share-dialog';
 import { slackErrorMessage } from './share-errors';
@@ -108,5 +108,5 @@ function useColleagues(typed: string) {
   const find = async () => ({ wanted, people: wanted ? await bridge().slackContacts(wanted) : [] });
   const [answer, , again, failure] = useAnswer(null, find, [wanted]);
   const isKnown = typed !== '' && answer?.wanted === typed;
-  return { found: isKnown ? answer.people.map(asColleague) : null, again, failure };
+  return { found: isKnown ? asColleagues(answer.people) : null, again, failure };
 }

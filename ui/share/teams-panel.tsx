@@ -4,7 +4,7 @@ import { isSignInOver } from '../error-text';
 import { Button, showSnack } from '../kit';
 import { useLocale } from '../locale';
 import { useAnswer } from '../use-answer';
-import { asColleague, ContactList, pickAtEnter } from './people-picker';
+import { asColleagues, type Colleague, ContactList, pickAtEnter } from './people-picker';
 import { ErrorLine, NoteField, SendButtons, useNote, useSending } from './sending';
 import type { ShareScreenProps } from './share-dialog';
 import { teamsErrorMessage } from './share-errors';
@@ -17,12 +17,12 @@ export function TeamsPanel({ recording, onBusy, onClose }: ShareScreenProps) {
   const [status, , readStatus, statusFailure] = useAnswer(null, () => bridge().teamsStatus(), [query]);
   const isConnected = Boolean(status?.connected);
   const find = async () =>
-    isConnected ? { wanted: query, people: (await bridge().teamsContacts(query)).map(asColleague) } : null;
+    isConnected ? { wanted: query, people: asColleagues(await bridge().teamsContacts(query)) } : null;
   const [found, , , searchFailure] = useAnswer(null, find, [query, isConnected]);
   const people = found?.people ?? [];
   // Null until it is known who matches the typed text. Matches of the previous text stay visible for a moment.
   const fitting = query && found?.wanted === query ? people : null;
-  const [chosen, setChosen] = useState<ReturnType<typeof asColleague> | null>(null);
+  const [chosen, setChosen] = useState<Colleague | null>(null);
   const [note, setNote, forgetNote] = useNote(recording.id);
   const [connecting, setConnecting] = useState(false);
   const { sending, error: sendError, setError, send } = useSending(onBusy, teamsErrorMessage);
