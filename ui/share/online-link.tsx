@@ -13,13 +13,15 @@ import { PeoplePicker, type PickedPerson } from './people-picker';
 import { ErrorLine, StopButton, useSending } from './sending';
 import type { ShareScreenProps } from './share-dialog';
 
+const asViewer = (email: string): PickedPerson => ({ id: email, name: email, avatar: '', detail: '' });
+
 /** Puts the recording online for some days, shows the address of its page, and can take it offline again. */
 export function OnlineLink({ recording, onBusy, onResult, onClose }: ShareScreenProps) {
   const { t, locale } = useLocale();
   const [wantsTranscript, setWantsTranscript] = useState(true);
   const [retentionDays, setRetentionDays] = useState<(typeof SHARE_RETENTION_DAYS)[number]>(7);
-  const [access, setAccess] = useState<'view' | 'users'>('view');
-  const [viewers, setViewers] = useState<PickedPerson[]>([]);
+  const [chosenAccess, setAccess] = useState<'view' | 'users' | null>(null);
+  const [chosenViewers, setViewers] = useState<PickedPerson[] | null>(null);
   const [query, setQuery] = useState('');
   const [made, setMade] = useState<ShareLinkView | null>(null);
   const { sending, error, setError, send } = useSending(onBusy, (failure) =>
@@ -36,6 +38,10 @@ export function OnlineLink({ recording, onBusy, onResult, onClose }: ShareScreen
       .catch(() => []);
     return links.find(({ expiresAt }) => Date.parse(expiresAt) > Date.now()) ?? null;
   });
+  // The form is below the valid link, and begins with the same people. Otherwise it would read as if anybody could open
+  // that link.
+  const access = chosenAccess ?? (current?.access === 'users' ? 'users' : 'view');
+  const viewers = chosenViewers ?? (current?.viewerEmails ?? []).map(asViewer);
 
   function pick(people: PickedPerson[]) {
     setViewers(people);
@@ -168,7 +174,7 @@ function Viewers({ picked, onChange, query, onQuery }: ViewersProps) {
   return (
     <PeoplePicker
       picked={picked}
-      found={isNew ? [...found, { id: wanted, name: wanted, avatar: '', detail: '' }] : found}
+      found={isNew ? [...found, asViewer(wanted)] : found}
       query={query}
       onQuery={onQuery}
       onPick={(person) => {
