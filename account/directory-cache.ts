@@ -70,9 +70,9 @@ export function createWorkspaceDirectory(parts: DirectoryParts) {
     directory = { ...directory, organizations, canCreateTeamWorkspace };
     writeDirectoryCache();
     const preferred = preferredOrganization(organizations);
-    if (preferred && !settings.current().activeWorkspaceOrgId) {
-      settings.forAccount().save({ activeWorkspaceOrgId: preferred.id });
-    }
+    // Somebody may have removed the user from the workspace. Its storage then refuses all online links.
+    const isMember = organizations.some(({ id }) => id === settings.current().activeWorkspaceOrgId);
+    if (preferred && !isMember) settings.forAccount().save({ activeWorkspaceOrgId: preferred.id });
   }
 
   /** Whether this is the user's own workspace, not one that a team shares. */
