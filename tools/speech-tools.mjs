@@ -55,6 +55,24 @@ function withoutLoad(server) {
 }
 
 /**
+ * Makes the server refuse requests without the key from its environment. Other users of the computer can read its
+ * command line, and with it the address. They could make it repeat what it has just transcribed.
+ */
+function withKey(server) {
+  const begin = '    svr->set_default_headers(';
+  if (!server.includes(begin)) throw new Error('The speech server has changed: see whether it still asks for a key.');
+  const check = `    if (const char * key = std::getenv("TAVLO_SERVER_KEY")) {
+        svr->set_pre_routing_handler([key = std::string(key)](const Request & req, Response & res) {
+            if (req.get_header_value("Authorization") == key) return Server::HandlerResponse::Unhandled;
+            res.status = 404;
+            return Server::HandlerResponse::Handled;
+        });
+    }
+`;
+  return server.replace(begin, check + begin);
+}
+
+/**
  * The tools are part of the build for users, whose processors differ from the one that compiles. So there is one
  * library for processors with AVX2 and one for all others, and each tool chooses between them when it starts. The
  * sources offer a dozen more.
@@ -72,7 +90,7 @@ function build() {
   const change = (path, edit) => writeFileSync(join(ours, path), edit(readFileSync(join(ours, path), 'utf8')));
   // Keeps the times of the files, so that an interrupted build can continue instead of starting again.
   cpSync(join(source, 'cpp', 'whisper.cpp'), ours, { recursive: true, preserveTimestamps: true });
-  change('examples/server/server.cpp', withoutLoad);
+  change('examples/server/server.cpp', (server) => withKey(withoutLoad(server)));
   change('ggml/src/CMakeLists.txt', forOurProcessors);
   cmake(
     ...['-S', ours, '-B', work],

@@ -18,6 +18,7 @@ export type HowLive = boolean | 'draft';
 type InferenceRequest = {
   port: number;
   path: string;
+  key: string;
   /** A WAV file, as its path or its bytes. */
   audio: string | Uint8Array;
   live: HowLive;
@@ -87,10 +88,15 @@ async function formOf(audio: InferenceRequest['audio'], fields: Record<string, s
 
 function post(
   { headers, body }: Form,
-  { port, path, silenceLimitMs, signal }: Omit<InferenceRequest, 'audio' | 'live'>,
+  { port, path, key, silenceLimitMs, signal }: Omit<InferenceRequest, 'audio' | 'live'>,
 ) {
   return new Promise<{ status: number; content: string }>((resolve, reject) => {
-    const target = { ...sameUserRequestOptions(port), path, method: 'POST', headers };
+    const target = {
+      ...sameUserRequestOptions(port),
+      path,
+      method: 'POST',
+      headers: { ...headers, Authorization: key },
+    };
     const sending = request({ ...target, timeout: silenceLimitMs, signal }, (response) => {
       textOf(response).then((content) => resolve({ status: response.statusCode ?? 0, content }), reject);
     });

@@ -150,14 +150,20 @@ test('waits for a while before it starts a broken server again', async () => {
   expect(broken.perSliceCliBlocked()).toBe(false);
 });
 
-test('does not let the server load another model, even for somebody who knows its address', async () => {
+test('does not let others use the server, or load another model, even if they know its address', async () => {
   const address = join(folder, 'address');
-  const { inferWav, running } = serverHere({ tool: `echo "$@" > '${address}'; ${REAL_SERVER}` });
+  const { inferWav, running } = serverHere({ tool: `echo "$@" "$TAVLO_SERVER_KEY" > '${address}'; ${REAL_SERVER}` });
   await inferWav(wav);
-  const [, port, path] = / --port (\d+) --request-path (\S+)/.exec(readFileSync(address, 'utf8')) ?? [];
-  const body = new FormData();
-  body.set('model', wav);
-  expect((await fetch(`http://127.0.0.1:${port}${path}/load`, { method: 'POST', body })).status).toBe(404);
+  const known = / --port (\d+) --request-path (\S+) .* (\S+)\n/.exec(readFileSync(address, 'utf8'));
+  const [, port, path, key = ''] = known ?? [];
+  const ask = (what: string, headers = {}) => {
+    const body = new FormData();
+    for (const name of ['file', 'model']) body.set(name, new Blob([readFileSync(wav)]), wav);
+    return fetch(`http://127.0.0.1:${port}${path}/${what}`, { method: 'POST', body, headers });
+  };
+  expect((await ask('inference')).status).toBe(404);
+  expect((await ask('inference', { Authorization: key })).status).toBe(200);
+  expect((await ask('load', { Authorization: key })).status).toBe(404);
   expect(await inferWav(wav)).toHaveLength(2);
   expect(running()).toBe(true);
 });

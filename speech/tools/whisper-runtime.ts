@@ -31,6 +31,8 @@ type Server = {
    * that has taken the port by chance doesn't know it either, and isn't mistaken for the server.
    */
   path: string;
+  /** Other users of the computer can read the path. Our own build of the server also asks for this key. */
+  key: string;
   model: string;
   /** How the process ended. Undefined while it runs. */
   result?: ProgramResult;
@@ -125,11 +127,11 @@ export function createWhisperRuntime({ whisper, readyLimitMs = 90_000, idleMs = 
   async function boot(tool: string, model: string, flags: string[], budget: RuntimeBudget): Promise<void> {
     await endServer();
     const port = await freePort();
-    const path = `/${randomUUID()}`;
+    const [path, key] = [`/${randomUUID()}`, randomUUID()];
     const { program, environment } = whisper.agentFor(tool, budget);
     const values = ['-m', model, '-l', 'en', '--host', '127.0.0.1', '--port', String(port), '--request-path', path];
     const options = {
-      environment,
+      environment: { ...environment, TAVLO_SERVER_KEY: key },
       folder: dirname(program),
       expected: 'any' as const,
       onOutput: (text: string) => {
@@ -138,7 +140,7 @@ export function createWhisperRuntime({ whisper, readyLimitMs = 90_000, idleMs = 
       },
     };
     if (startIsUnwanted) throw new Error('Tavlo-Transcribe was stopped');
-    const mine: Server = { program: startProgram(program, [...values, ...flags], options), port, path, model };
+    const mine: Server = { program: startProgram(program, [...values, ...flags], options), port, path, key, model };
     server = mine;
     void mine.program.ended.then((result) => {
       mine.result = result;
@@ -207,13 +209,13 @@ export function createWhisperRuntime({ whisper, readyLimitMs = 90_000, idleMs = 
   }
 
   async function ask(
-    { port, path }: Server,
+    { port, path, key }: Server,
     audio: string | Uint8Array,
     silenceLimitMs: number,
     { live = false, signal }: InferenceOptions,
   ) {
     try {
-      return await postInference({ port, path: `${path}/inference`, audio, live, silenceLimitMs, signal });
+      return await postInference({ port, path: `${path}/inference`, key, audio, live, silenceLimitMs, signal });
     } catch (error) {
       // End a server that is busy with a cancelled request or hangs, so that the next request doesn't wait for it.
       if (signal?.aborted || isStall(error)) await endServer();
@@ -337,10 +339,11 @@ export function createWhisperRuntime({ whisper, readyLimitMs = 90_000, idleMs = 
   }
 }
 
-function isReady({ port, path }: Server): Promise<boolean> {
+function isReady({ port, path, key }: Server): Promise<boolean> {
   return new Promise((resolve) => {
     const signal = AbortSignal.timeout(READY_ANSWER_MS);
-    const asking = request({ ...sameUserRequestOptions(port), path: `${path}/`, signal }, (answer) => {
+    const target = { ...sameUserRequestOptions(port), path: `${path}/`, headers: { Authorization: key } };
+    const asking = request({ ...target, signal }, (answer) => {
       answer.resume();
       resolve(answer.statusCode === 200);
     });
