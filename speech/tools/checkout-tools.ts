@@ -12,7 +12,7 @@ export function checkoutTools(environment = process.env) {
   const useTestModel = environment.TAVLO_TEST_MODELS === '1';
   return {
     vendor: join(checkoutFolder, 'vendor', 'whisper'),
-    buildTools: (signal: AbortSignal) =>
+    buildTools: (signal?: AbortSignal) =>
       runProgram(process.execPath, build, { signal, folder: checkoutFolder, isInNoHurry: true }),
     ...(useTestModel && { useTestModel, sources: sourcesAt(environment.TAVLO_TEST_MODEL_HUB ?? '') }),
   };

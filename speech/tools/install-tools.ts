@@ -23,8 +23,10 @@ export type OnInstallProgress = (progress: InstallProgress) => void;
 export type InstallOutside = {
   toolchain: Toolchain;
   sources?: DownloadSources;
-  /** Builds the tools on systems for which there is no download. */
-  buildTools?: (signal: AbortSignal) => Promise<unknown>;
+  /**
+   * Builds the tools on systems for which there is no download, unless they are already built from the current sources.
+   */
+  buildTools?: (signal?: AbortSignal) => Promise<unknown>;
   limitMs?: number;
   silenceLimitMs?: number;
   platform?: string;
@@ -122,7 +124,10 @@ export function createInstall({
       ),
     async ensureInstalled(onProgress?: OnInstallProgress): Promise<SpeechToolStatus> {
       const status = toolchain.status();
-      return status.ready ? status : install(onProgress);
+      if (!status.ready) return install(onProgress);
+      // After an update of the checkout, the older tools work until the new ones are built.
+      void buildTools?.();
+      return status;
     },
   };
 }

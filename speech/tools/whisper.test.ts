@@ -42,7 +42,8 @@ const disturb = (fault: { cutAfterBytes?: number; silent?: boolean; status?: num
 
 test('installs the model, and transcribes speech with the real tool', async () => {
   const onInstalled = vi.fn();
-  const whisper = whisperHere({ onInstalled });
+  const buildTools = vi.fn(() => new Promise(() => {}));
+  const whisper = whisperHere({ onInstalled, buildTools });
   expect(whisper.status().ready).toBe(false);
   const seen: number[] = [];
   const installs = [whisper.install(({ percent }) => seen.push(percent)), whisper.ensureInstalled()];
@@ -50,6 +51,11 @@ test('installs the model, and transcribes speech with the real tool', async () =
   expect(services.calls.filter(({ path }) => path.startsWith('/stored/'))).toHaveLength(1);
   expect([seen[0], seen.at(-1), seen.length > 10]).toEqual([1, 100, true]);
   expect(onInstalled).toHaveBeenCalledOnce();
+
+  // The sources of the tools may have changed, but nobody waits until they are built anew.
+  expect(buildTools).not.toHaveBeenCalled();
+  expect(await whisper.ensureInstalled()).toMatchObject({ ready: true });
+  expect(buildTools).toHaveBeenCalledOnce();
 
   const wav = makeMedia(join(folder, 'speech.wav'), { picture: false, spoken: [{ text: 'The budget is approved.' }] });
   const { cliPath, modelPath, cliArgs, run } = whisper;
