@@ -55,9 +55,13 @@ export function requirePostgresUrl(address: string | undefined): string {
   return address;
 }
 
-export async function openPostgres(address: string, limitMs = CONNECT_LIMIT_MS): Promise<PostgresEngine> {
+export async function openPostgres(
+  address: string,
+  limitMs = CONNECT_LIMIT_MS,
+  isEncrypted = true,
+): Promise<PostgresEngine> {
   const { Pool } = await import('pg');
-  const pool = new Pool({ ...(await connectionConfig(address)), max: CONNECTIONS });
+  const pool = new Pool({ ...(await connectionConfig(address, isEncrypted)), max: CONNECTIONS });
   // A server that restarts drops the idle connections; the next statement simply opens a new one.
   pool.on('error', (error) => console.warn('tavlo: a catalogue connection was lost', error.message));
 
@@ -97,6 +101,7 @@ export async function openPostgres(address: string, limitMs = CONNECT_LIMIT_MS):
   } catch (error) {
     // Don't wait for this: connections to a silent server don't close either.
     void close().catch(() => {});
+    if (isEncrypted && cannotEncrypt(error)) return openPostgres(address, limitMs, false);
     throw notConnected(error);
   }
 
@@ -145,21 +150,33 @@ export const ensureDatabase = (address: string, name: string): Promise<void> =>
     if (!rowCount) await client.query(`CREATE DATABASE ${client.escapeIdentifier(name)}`);
   });
 
-async function connectedTo(address: string, work: (client: Client) => Promise<void>): Promise<void> {
+async function connectedTo(
+  address: string,
+  work: (client: Client) => Promise<void>,
+  isEncrypted = true,
+): Promise<void> {
   const { Client } = await import('pg');
-  const client = new Client(await connectionConfig(address));
+  const client = new Client(await connectionConfig(address, isEncrypted));
   client.on('error', () => {}); // the call below fails with the same error
   try {
     await client.connect();
     await work(client);
   } catch (error) {
+    if (isEncrypted && cannotEncrypt(error)) return connectedTo(address, work, false);
     throw notConnected(error);
   } finally {
     void client.end().catch(() => {});
   }
 }
 
-async function connectionConfig(connectionString: string): Promise<ClientConfig> {
+const cannotEncrypt = (error: unknown) => (error as Error).message.includes('does not support SSL');
+
+/**
+ * With `isEncrypted`, the server must encrypt the connection, but needs no certificate that others trust. That is tried
+ * first, as other programs do, because others in the same network could read all transcripts. An `sslmode` in the
+ * address counts for more.
+ */
+async function connectionConfig(connectionString: string, isEncrypted: boolean): Promise<ClientConfig> {
   const { types } = await import('pg');
   const numeric = new Set<number>([types.builtins.INT8, types.builtins.NUMERIC]);
   const answers: CustomTypesConfig = {
@@ -172,6 +189,7 @@ async function connectionConfig(connectionString: string): Promise<ClientConfig>
   };
   return {
     connectionString,
+    ...(isEncrypted && { ssl: { rejectUnauthorized: false } }),
     connectionTimeoutMillis: CONNECT_LIMIT_MS,
     query_timeout: STATEMENT_LIMIT_MS,
     keepAlive: true,

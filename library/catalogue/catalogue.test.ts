@@ -493,19 +493,28 @@ describe('PostgreSQL', () => {
     await expect(asked).rejects.toThrow(`Could not connect to Postgres. The server says: ${reason}.`);
   });
 
-  test('says which option of the address accepts a self-signed certificate', async () => {
+  test('encrypts the connection if the server can, and says how to accept a self-signed certificate', async () => {
+    const heard = vi.fn();
     const server = createServer((connection) => {
       connection.on('error', () => {});
       connection.once('data', () => {
         connection.write('S');
-        new TLSSocket(connection, { isServer: true, ...SIGNED_BY_ITSELF }).on('error', () => {});
+        const encrypted = new TLSSocket(connection, { isServer: true, ...SIGNED_BY_ITSELF });
+        encrypted
+          .on('error', () => {})
+          .once('data', (message) => {
+            heard(String(message));
+            encrypted.destroy();
+          });
       });
     });
     await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve));
-    const postgresUrl = `postgres://ann@127.0.0.1:${(server.address() as AddressInfo).port}/films?sslmode=require`;
-    await expect(createCatalogue(noDocker).test({ kind: 'postgres', postgresUrl })).rejects.toThrow(
-      'sslmode=no-verify',
-    );
+    const postgresUrl = `postgres://ann@127.0.0.1:${(server.address() as AddressInfo).port}/films`;
+    const connect = (options: string) =>
+      createCatalogue(noDocker).test({ kind: 'postgres', postgresUrl: postgresUrl + options });
+    await expect(connect('')).rejects.toThrow('Could not connect');
+    expect(heard).toHaveBeenCalledExactlyOnceWith(expect.stringContaining('ann'));
+    await expect(connect('?sslmode=require')).rejects.toThrow('sslmode=no-verify');
     server.close();
   });
 
