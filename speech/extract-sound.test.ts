@@ -1,4 +1,4 @@
-import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdtempSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, expect, test, vi } from 'vitest';
@@ -29,4 +29,12 @@ test("loses only the damaged part of a sound, and fails if the drive can't read 
   await failDriveOf(recorded);
   await expect(extractSound(recorded, wav)).rejects.toMatchObject({ code: 'SOUND_UNREADABLE' });
   vi.unstubAllEnvs();
+});
+
+test("doesn't fill the disk with the silence of a file that has pauses of hours", async () => {
+  const jumps = 'asetpts=PTS+floor(T)*600/TB';
+  const film = makeMedia(join(folder, 'pauses.webm'), { seconds: 9, picture: false, also: ['-af', jumps] });
+  const wav = join(folder, 'pauses.wav');
+  await expect(extractSound(film, wav, undefined, 1e6)).rejects.toMatchObject({ code: 'SOUND_UNREADABLE' });
+  expect(statSync(wav).size).toBeLessThan(2e6);
 });

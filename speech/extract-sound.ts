@@ -1,26 +1,40 @@
-import { rm } from 'node:fs/promises';
+import { rm, stat } from 'node:fs/promises';
 import { userError } from '../core/user-error';
 import { writeWorkingFile } from '../core/working-folder';
 import { ffmpegBin, inputFile, SOUND_IN_TIME, wholeFile } from '../library/media/ffmpeg';
 import { withPlainMedia } from '../library/storage';
 import { runTool } from './tools/run-tool';
+import { isDiskFull } from './transcribe-error';
 
 /** More than enough even for a long video: reading one takes a small fraction of its duration. */
 const LIMIT_MS = 20 * 60_000;
+/**
+ * No WAV file can be larger, so this is enough for 37 hours. A damaged or forged file of a few kilobytes can contain a
+ * pause of weeks, and its silence would fill the disk.
+ */
+const LARGEST_WAV = 4 * 1024 ** 3;
 
 /**
  * Writes the sound of a video in the format that the speech tools need. Resolves to false if the video has no sound.
  */
-export const extractSound = (media: string, wav: string, signal?: AbortSignal): Promise<boolean> =>
+export const extractSound = (
+  media: string,
+  wav: string,
+  signal?: AbortSignal,
+  largestWav = LARGEST_WAV,
+): Promise<boolean> =>
   withPlainMedia(media, (plain, leaving) =>
-    extractPlain(plain, wav, signal ? AbortSignal.any([signal, leaving]) : leaving),
+    extractPlain(plain, wav, signal ? AbortSignal.any([signal, leaving]) : leaving, largestWav),
   );
 
-async function extractPlain(media: string, wav: string, signal: AbortSignal): Promise<boolean> {
+async function extractPlain(media: string, wav: string, signal: AbortSignal, largestWav: number): Promise<boolean> {
   const program = ffmpegBin();
   if (!program) throw userError('FFMPEG_MISSING', 'ffmpeg is not installed.');
   writeWorkingFile(wav, '');
-  const format = ['-vn', '-af', SOUND_IN_TIME, '-ar', '16000', '-ac', '1', '-c:a', 'pcm_s16le', '-f', 'wav'];
+  const sound = ['-vn', '-af', SOUND_IN_TIME, '-ar', '16000', '-ac', '1', '-c:a', 'pcm_s16le'];
+  const format = [...sound, '-fs', String(largestWav), '-f', 'wav'];
+  const unreadable = (cause?: unknown) =>
+    userError('SOUND_UNREADABLE', 'The sound of this recording could not be read.', cause);
   const run = (...parameters: string[]) =>
     runTool(program, ['-nostdin', '-v', 'error', '-y', ...parameters], {
       signal,
@@ -42,16 +56,17 @@ async function extractPlain(media: string, wav: string, signal: AbortSignal): Pr
   }
   try {
     await run(...wholeFile(media), ...format, wav).catch((error) => {
-      if (!hasEnded(error)) throw error;
+      if (!hasEnded(error) || isDiskFull(error)) throw error;
       return extractDamaged();
     });
+    if ((await stat(wav)).size >= largestWav) throw unreadable();
     return true;
   } catch (error) {
     signal.throwIfAborted();
     const said = error instanceof Error ? error.message : '';
     if (said.includes('does not contain any stream')) return false;
-    if (!hasEnded(error) || /no space left/i.test(said)) throw error;
-    throw userError('SOUND_UNREADABLE', 'The sound of this recording could not be read.', error);
+    if (!hasEnded(error) || isDiskFull(error)) throw error;
+    throw unreadable(error);
   }
 }
 
