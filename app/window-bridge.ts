@@ -21,10 +21,12 @@ function murriBridge({ platform, e2eRecording, displayScale }: PageStart, link: 
   return { platform, e2eRecording, displayScale, ...Object.fromEntries(methods) };
 }
 
-function meetingPromptBridge(link: PageLink) {
-  return Object.fromEntries(
-    Object.entries(MEETING_PROMPT_CHANNELS).map(([name, channel]) => [name, () => link.message(channel, [])]),
-  );
+function meetingPromptBridge({ facts }: PageStart, link: PageLink) {
+  const answers = Object.entries(MEETING_PROMPT_CHANNELS).map(([name, channel]) => [
+    name,
+    () => link.message(channel, []),
+  ]);
+  return { facts, ...Object.fromEntries(answers) };
 }
 
 const global = globalThis as unknown as Record<string, unknown>;
@@ -36,7 +38,7 @@ if (start) {
   const give = (name: string, value: object) =>
     Object.defineProperty(global, name, { value: Object.freeze(value), enumerable: true });
   if (start.bridge === 'murri') give('murri', murriBridge(start, link));
-  if (start.bridge === 'meetingPrompt') give('meetingPrompt', meetingPromptBridge(link));
+  if (start.bridge === 'meetingPrompt') give('meetingPrompt', meetingPromptBridge(start, link));
   keepPageInPlace(start, link);
   askBeforeCapture(link);
   if (start.transparent) reportShape(link);

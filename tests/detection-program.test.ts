@@ -86,6 +86,8 @@ test('offers to record calendar meetings and open calls, and records only after 
   await asks('Start recording Design review?');
   await pc.until(isAsked);
   await pc.photograph(join(PHOTOS, 'meeting-prompt.png'), 'meeting-prompt');
+  // The browser remembers addresses for months, even if the meeting is deleted.
+  expect(await pc.evaluate('location.href', 'meeting-prompt')).not.toContain('review');
   // The browser enlarges all of Tavlo's pages together, but not their windows.
   const settings = (await pc.placeOf('Settings')) ?? { x: 0, y: 0 };
   xdotool('mousemove', settings.x + 5, settings.y + 5, 'click', 1, 'sleep', 0.5);

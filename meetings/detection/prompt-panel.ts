@@ -3,7 +3,7 @@ import { MEETING_PROMPT_CHANNELS } from '../../platform/pages/page-frames';
 import { PROMPT_SIZE } from './prompt-size';
 import type { PromptFacts } from './prompt-texts';
 
-const PAGE = '/meeting-prompt/index.html';
+const PAGE = '/meeting-prompt/index.html?view=meeting-prompt';
 const FROM_EDGE = 16;
 
 export type PromptAnswers = {
@@ -31,9 +31,10 @@ export function createPromptPanel({ windows, displays, iconPath, listenChannel }
       return { x: Math.round(x + width - PROMPT_SIZE.width - FROM_EDGE), y: Math.round(y + FROM_EDGE) };
     };
     const window = windows.open({
-      page: `${PAGE}?${new URLSearchParams({ view: 'meeting-prompt', ...facts })}`,
+      page: PAGE,
       title: 'Tavlo',
       bridge: 'meetingPrompt',
+      facts,
       size: PROMPT_SIZE,
       position: corner(),
       iconPath,

@@ -49,6 +49,7 @@ export type PageStart = {
   /** Tells the window's own socket from those of other windows. */
   token: string;
   bridge: 'murri' | 'meetingPrompt' | 'none';
+  facts?: object;
   platform: PlatformName;
   e2eRecording: boolean;
   /** Screen pixels for each point. The page's own ratio also includes the zoom that the user has chosen. */

@@ -1,6 +1,7 @@
 /** The window that asks whether to record a meeting. It must open at once, so it loads little more than its texts. */
 
 import { PROMPT_SIZE } from '../../meetings/detection/prompt-size';
+import type { PromptFacts } from '../../meetings/detection/prompt-texts';
 import icon from '../../resources/icons/murri-logo.png';
 import { applyDocumentLocale, detectLocale } from '../languages';
 import { loadTexts, type TextKey, type TextParameters, translate } from '../strings';
@@ -11,12 +12,10 @@ import '../styles/controls.css';
 import './meeting-prompt.css';
 
 type Answer = 'start' | 'dismiss' | 'disable';
-declare const meetingPrompt: Record<Answer, () => void>;
+declare const meetingPrompt: Record<Answer, () => void> & { facts: PromptFacts };
 
 const element = (id: string) => document.getElementById(id) as HTMLElement;
 
-/** The facts about the meeting, which `promptFacts` has put into the address. */
-const given = new URLSearchParams(location.search);
 const APPS: Record<string, string> = { meet: 'Google Meet', zoom: 'Zoom', teams: 'Microsoft Teams' };
 
 /** Fills in the texts. The window stays hidden until the page shows some. */
@@ -25,11 +24,7 @@ async function ask() {
   await loadTexts(language);
   applyDocumentLocale(language);
   const t = (key: TextKey, parameters?: TextParameters) => translate(language, key, parameters);
-  const [found, name, running] = ['found', 'name', 'running'].map((fact) => given.get(fact)) as [
-    string,
-    string,
-    string,
-  ];
+  const { found, name, running } = meetingPrompt.facts;
 
   function title() {
     if (APPS[found]) return t('appDetected', { app: APPS[found] });
@@ -37,14 +32,14 @@ async function ask() {
     return t(found === 'planned' ? 'meetingOnCalendar' : 'meetingDetected');
   }
   function question() {
-    if (!given.has('running')) return name ? t('recordNamedQuestion', { name }) : t('recordQuestion');
+    if (running === undefined) return name ? t('recordNamedQuestion', { name }) : t('recordQuestion');
     const isRecorded = running ? t('stillRecorded', { name: running }) : t('meetingStillRecorded');
     return `${isRecorded} ${t('endItAndRecord', { name })}`;
   }
   const texts = {
     title: title(),
     body: question(),
-    start: t(given.has('running') ? 'endAndRecord' : 'startRecording'),
+    start: t(running === undefined ? 'startRecording' : 'endAndRecord'),
     dismiss: t('notNow'),
     disable: t('notForThisMeeting'),
   };

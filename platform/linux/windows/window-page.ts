@@ -22,7 +22,7 @@ type Around = {
 /** Creates the page of a window and connects the two. */
 export function createWindowPage(parts: WindowParts, wanted: WindowOptions, { window, host, ...around }: Around) {
   const { displays, hosts, storage, log } = parts;
-  const { bridge = 'none', transparent = false, frameless = false } = wanted;
+  const { bridge = 'none', facts, transparent = false, frameless = false } = wanted;
   const token = randomBytes(24).toString('base64url');
   let shapeIsGiven = false;
   /** As last reported by a transparent page, together with its shape. Undefined until the page has drawn something. */
@@ -65,7 +65,7 @@ export function createWindowPage(parts: WindowParts, wanted: WindowOptions, { wi
     const { e2eRecording, bridgeScript } = parts;
     const { scale } = displays;
     const about = { platform: 'linux', e2eRecording, displayScale: scale } as const;
-    const start: PageStart = { token, bridge, ...about, transparent, frameless };
+    const start: PageStart = { token, bridge, facts, ...about, transparent, frameless };
     const stored = ownBrowserFlags ? await storage.copyScript() : '';
     if (ownBrowserFlags) page.quietly('DOMStorage.enable');
     return `if (top === self && location.origin === ${JSON.stringify(ORIGIN)}) {
