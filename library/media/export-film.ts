@@ -137,8 +137,9 @@ function pictureGraph({ width, height, fps }: ExportFrame, colours: string, leng
     `[1:v]settb=1/1000,setpts=PTS/${SLOWED},scale=out_color_matrix=${colours},format=yuva420p[drawn]`,
     // The last frame stays for as long as the film has sound.
     `[film][drawn]overlay,tpad=stop_mode=clone:stop_duration=${inSeconds(lengthMs)}[whole]`,
-    // H.264 needs an even width and height.
-    '[whole]crop=trunc(iw/2)*2:trunc(ih/2)*2,format=yuv420p[picture]',
+    // H.264 needs an even width and height. FFmpeg rounds the length of the film to its unit of time. If that is the
+    // length of a frame, the last frame can be missing, with what the user drew at the end.
+    '[whole]crop=trunc(iw/2)*2:trunc(ih/2)*2,format=yuv420p,settb=AVTB[picture]',
   ];
 }
 
