@@ -19,3 +19,9 @@ test.each([
 ])('%s', (instruction, answer) => {
   expect(TASKS.meeting_ask?.({ transcript: excerpts.join('\n\n---\n\n'), instruction })).toEqual(answer);
 });
+
+test('finds the tasks of people, but not what things will do', () => {
+  const transcript =
+    '[0:05] Other: A hash table will grow. Its size should be small. The lecturer is Dana. Dana will share the slides.';
+  expect(TASKS.capture_summary?.({ transcript })).toMatch(/## Action items\n\n- Dana: Share the slides$/);
+});
