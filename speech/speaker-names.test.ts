@@ -127,9 +127,11 @@ test.each([
   ['I’m Jo Berg.', 'Jo Berg'],
   ['I think it’s Dana who sends it.', ''],
   ['im Zoé.', 'Zoé (guest)'],
+  ["I'm an English teacher.", ''],
+  ["Hello, I'm An.", 'An Vos'],
   ['Dana, how are you?', ''],
 ])('recognises who introduces themselves in %j: %j', (text, name) => {
-  expect(introName(text, ['Dana Levi', 'Zoé (guest)', 'J. [x', 'Jo Cruz', 'Jo Berg'])).toBe(name);
+  expect(introName(text, ['Dana Levi', 'Zoé (guest)', 'J. [x', 'Jo Cruz', 'Jo Berg', 'An Vos'])).toBe(name);
 });
 
 test.each([

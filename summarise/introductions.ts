@@ -3,6 +3,8 @@ const INTRODUCTION =
   /(?<!\w)(?:(?<self>i['’]?m|i am|my name is)|this is|it['’]?s)\s+(?=(?<said>[^.,;:!?…–—]+)(?<more>.*))/giu;
 /** Only the first word of a name may be in lower case. */
 const NAME = /^\S+(?:\s+\p{Lu}\S*)*/u;
+/** First names that are also words. In lower case, they are no names: "I'm an engineer", "I'm just looking". */
+const WORD = /^(?:an|frank|happy|in|just|rich|so|young)(?!\S)/;
 const AFTER_A_NAME = /^\s*(?:$|-|(?:here|speaking|from)\b)/i;
 /** Text after a name that people only say about somebody else. */
 const ABOUT_ANOTHER = /^\W*(?:his|her|their|he|she|who)\b/i;
@@ -23,6 +25,6 @@ export function introductionsIn(speech: string): string[] {
   return [...speech.matchAll(INTRODUCTION)].flatMap(({ groups: { self, said = '', more = '' } = {} }) => {
     const [name = ''] = said.match(NAME) ?? [];
     const isOwn = self || (AFTER_A_NAME.test(said.slice(name.length)) && !isAboutAnother(more));
-    return name && isOwn && !/['’]s$/i.test(name) ? [name] : [];
+    return name && isOwn && !WORD.test(name) && !/['’]s$/i.test(name) ? [name] : [];
   });
 }
