@@ -1,4 +1,4 @@
-import { type ReactNode, useState } from 'react';
+import { type ReactNode, useRef, useState } from 'react';
 import { namedFirst, searchKey } from '../../core/search-key';
 import type { ShareLinkView } from '../../sharing/share-links';
 import { isAddress, SHARE_RETENTION_DAYS } from '../../sharing/share-options';
@@ -39,9 +39,11 @@ export function OnlineLink({ recording, onBusy, onResult, onClose }: ShareScreen
     return links.find(({ expiresAt }) => Date.parse(expiresAt) > Date.now()) ?? null;
   });
   // The form is below the valid link, and begins with the same people. Otherwise it would read as if anybody could open
-  // that link.
-  const access = chosenAccess ?? (current?.access === 'users' ? 'users' : 'view');
-  const viewers = chosenViewers ?? (current?.viewerEmails ?? []).map(asViewer);
+  // that link. Even after the link has ended, the next one is for the same people, unless the user chooses others.
+  const firstLink = useRef(current);
+  firstLink.current ??= current;
+  const access = chosenAccess ?? (firstLink.current?.access === 'users' ? 'users' : 'view');
+  const viewers = chosenViewers ?? (firstLink.current?.viewerEmails ?? []).map(asViewer);
 
   function pick(people: PickedPerson[]) {
     setViewers(people);
