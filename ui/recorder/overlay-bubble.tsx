@@ -1,13 +1,15 @@
 import { type PointerEvent, useRef } from 'react';
 import { webcamBubbleRect } from '../../capture/drawing/annotations';
 import type { Point, Size } from '../../platform';
-import { isDragged } from './overlay-rules';
 
 /** Tells the overlay when something on it is dragged. */
 export type OverlayDrag = {
   page: Size;
-  /** Called with each movement. A click must not call it: on Wayland, a second click could miss the overlay. */
-  begin(): void;
+  /**
+   * Called with each movement, and how far the pointer is from where it was pressed. Returns whether the user is
+   * dragging, and not only clicking with an unsteady hand.
+   */
+  moved(right: number, down: number): boolean;
   end(): void;
 };
 
@@ -34,8 +36,7 @@ export function OverlayBubble({ frame, place, drag, onMove }: OverlayBubbleProps
   const move = ({ screenX, screenY }: PointerEvent) => {
     if (!start.current) return;
     const { x, y, pointer } = start.current;
-    if (!isDragged(screenX - pointer.x, screenY - pointer.y)) return;
-    drag.begin();
+    if (!drag.moved(screenX - pointer.x, screenY - pointer.y)) return;
     const { width, height } = drag.page;
     const wanted = { x: (x + screenX - pointer.x) / width, y: (y + screenY - pointer.y) / height };
     const kept = webcamBubbleRect(width, height, wanted);

@@ -11,8 +11,6 @@ const COLLAPSED_WIDTH = 440;
 const EXPANDED_WIDTH = 720;
 const MARGIN = 8;
 const TALLEST_BAR = 200;
-/** How far the pointer can move during a click. */
-const CLICK_REACH = 4;
 const START_PHASES = ['boot', 'countdown', 'preparing', 'error'];
 
 // --- The recorder's status ------------------------------------------------------------------------------------------
@@ -90,9 +88,6 @@ export function clampRect(rectangle: Rectangle, bounds: Size, margin = MARGIN): 
     height: Math.round(height),
   };
 }
-
-/** Returns whether the user is dragging, and not only clicking with an unsteady hand. */
-export const isDragged = (right: number, down: number) => Math.hypot(right, down) > CLICK_REACH;
 
 /** Whether the window covers its whole display, and isn't only as large as the bar. */
 export const coversDisplay = ({ height }: Size) => height > TALLEST_BAR;
