@@ -169,12 +169,13 @@ async function connectedTo(
   }
 }
 
-const cannotEncrypt = (error: unknown) => (error as Error).message.includes('does not support SSL');
+/** Whether the server can't encrypt, only offers outdated encryption, or has rules that refuse it. */
+const cannotEncrypt = (error: unknown) => (error as Error).message.includes('SSL');
 
 /**
- * With `isEncrypted`, the server must encrypt the connection, but needs no certificate that others trust. That is tried
- * first, as other programs do, because others in the same network could read all transcripts. An `sslmode` in the
- * address counts for more.
+ * With `isEncrypted`, the server must encrypt the connection, and may use any certificate. This is tried first, as other
+ * programs do. Otherwise somebody in the same network could read all transcripts. An `sslmode` in the address counts
+ * for more.
  */
 async function connectionConfig(connectionString: string, isEncrypted: boolean): Promise<ClientConfig> {
   const { types } = await import('pg');
