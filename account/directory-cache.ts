@@ -69,10 +69,12 @@ export function createWorkspaceDirectory(parts: DirectoryParts) {
   function rememberOrganizations({ organizations, canCreateTeamWorkspace }: WorkspaceListing) {
     directory = { ...directory, organizations, canCreateTeamWorkspace };
     writeDirectoryCache();
-    const preferred = preferredOrganization(organizations);
-    // Somebody may have removed the user from the workspace. Its storage then refuses all online links.
-    const isMember = organizations.some(({ id }) => id === settings.current().activeWorkspaceOrgId);
-    if (preferred && !isMember) settings.forAccount().save({ activeWorkspaceOrgId: preferred.id });
+    const { activeWorkspaceOrgId: active } = settings.current();
+    if (organizations.some(({ id }) => id === active)) return;
+    // If the user was removed from a workspace, its storage refuses their online links, and that of another team must not
+    // get them by itself.
+    const next = (active && organizations.find(({ id }) => isPersonal(id))) || preferredOrganization(organizations);
+    if (next) settings.forAccount().save({ activeWorkspaceOrgId: next.id });
   }
 
   /** Whether this is the user's own workspace, not one that a team shares. */
