@@ -9,8 +9,8 @@ import { isDiskFull } from './transcribe-error';
 /** More than enough even for a long video: reading one takes a small fraction of its duration. */
 const LIMIT_MS = 20 * 60_000;
 /**
- * No WAV file can be larger, so this is enough for 37 hours. A damaged or forged file of a few kilobytes can contain a
- * pause of weeks, and its silence would fill the disk.
+ * The largest possible WAV file, which has room for 37 hours. Without this limit, a damaged or forged video of a few
+ * kilobytes could contain a pause of weeks, whose silence fills the disk.
  */
 const LARGEST_WAV = 4 * 1024 ** 3;
 
