@@ -17,13 +17,16 @@ function isOurs(pid: number): boolean {
   return false;
 }
 
+/** Whether this is the process with which one of our browsers plays and records. */
+export const isOwnAudioProcess = (pid: number) => read(pid, 'cmdline').includes(AUDIO_PROCESS) && isOurs(pid);
+
 /**
  * Ends the audio processes of our browsers. A browser starts a new one by itself, and only a new one connects to a
  * sound server that was restarted.
  */
 export function endAudioProcesses(): void {
   const all = readdirSync('/proc').map(Number).filter(Boolean);
-  for (const pid of all.filter((one) => read(one, 'cmdline').includes(AUDIO_PROCESS) && isOurs(one))) {
+  for (const pid of all.filter(isOwnAudioProcess)) {
     try {
       process.kill(pid);
     } catch {
