@@ -12,6 +12,7 @@ const meeting = (title: string, summary: string): AskMeeting => ({
   title,
   date: '2025-12-10',
   summary,
+  people: [],
   orgId: '',
   isPrivate: false,
   readTranscript: async () => summary,
