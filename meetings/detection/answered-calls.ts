@@ -1,4 +1,11 @@
-import { isIdentified, isNamedWindow, isStillThere, type MeetingSignal, type Suppression } from './meeting-signals';
+import {
+  isIdentified,
+  isNamedWindow,
+  isOtherCaller,
+  isStillThere,
+  type MeetingSignal,
+  type Suppression,
+} from './meeting-signals';
 import { lostAfterMs, PRESENT, type Presence, trackPresence } from './prompt-rules';
 
 /**
@@ -64,7 +71,10 @@ export function createAnsweredCalls(now: () => number) {
         // If the call lasts longer than its event, only its window identifies it.
         if (there?.certainCall && !record.windowKey) record.windowKey = there.windowKey ?? '';
         const present = there !== undefined;
-        const { lost, ...presence } = trackPresence(call.presence, present, now(), call.lostAfterMs);
+        // Nobody is in two calls of one program, so the call isn't only behind another tab.
+        const isReplaced = signals.some((signal) => isOtherCaller(signal, record));
+        const limitMs = isReplaced ? RECONNECT_MS : call.lostAfterMs;
+        const { lost, ...presence } = trackPresence(call.presence, present, now(), limitMs);
         call.presence = presence;
         if (lost) call.end(presence.missingSince);
         return !lost;
