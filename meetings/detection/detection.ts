@@ -108,7 +108,7 @@ export function createDetection(parts: DetectionParts) {
     requests: {
       async meetingUnderWay() {
         const found = await withTimeout(findSignals(), PLANNED_LIMIT_MS);
-        const meeting = meetingUnderWay(found?.signals ?? []);
+        const meeting = meetingUnderWay(found?.signals ?? [], suppressedMeetings().all());
         return meeting ? toRecorderOptions(meeting) : {};
       },
       openMeetingJoin,
