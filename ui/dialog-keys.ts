@@ -37,7 +37,8 @@ export function useDialogKeys(onClose: () => void) {
     return () => {
       window.removeEventListener('keydown', press, true);
       dialogs.splice(dialogs.indexOf(box), 1);
-      before?.focus({ preventScroll: true });
+      // A dialog that opens next already has the focus.
+      if (document.activeElement === document.body) before?.focus({ preventScroll: true });
     };
   }, [before]);
   return box;

@@ -114,7 +114,7 @@ test('shows the current recordings at once when the editor closes, and none of t
   await expect.poll(() => page.locator('.recording-card').count()).toBe(0);
 });
 
-test("restores the library's scroll position when the editor closes, and opens other pages at their top", async () => {
+test("restores the library's scroll position after the editor, and opens and focuses other pages at their top", async () => {
   const { page } = await pages.open({}, { query: 'recordings=400&meetings=200' });
   const stage = page.locator('.stage');
   const place = () => stage.evaluate(({ scrollTop }) => scrollTop);
@@ -124,6 +124,7 @@ test("restores the library's scroll position when the editor closes, and opens o
   await page.locator('.cover').last().click();
   await page.getByRole('button', { name: 'Back', exact: true }).waitFor();
   expect(await place()).toBe(0);
+  expect(await stage.evaluate((main) => main === document.activeElement)).toBe(true);
   await page.getByRole('button', { name: 'Back', exact: true }).click();
   await expect.poll(place).toBeGreaterThan(2000);
   await page.getByRole('button', { name: 'Meetings', exact: true }).click();
