@@ -6,13 +6,22 @@ const FOCUSABLE =
 /** The open dialogs. Only the topmost one handles keys. */
 const dialogs: unknown[] = [];
 
-/** Keeps the keyboard focus inside an open dialog, closes it on Escape, and restores the focus afterwards. */
-export function useDialogKeys(onClose: () => void) {
+/**
+ * Keeps the keyboard focus inside an open dialog, closes it on Escape, and restores the focus afterwards.
+ *
+ * `step` is for dialogs with several steps. The control that led to the next one is often gone, and the focus with it.
+ * The dialog then gets the focus itself, so that screen readers read its new title.
+ */
+export function useDialogKeys(onClose: () => void, step?: unknown) {
   const box = useRef<HTMLDivElement>(null);
   const close = useRef(onClose);
   close.current = onClose;
   // Read before the first render, which may move the focus to a control of the dialog.
   const [before] = useState(() => document.activeElement as HTMLElement | null);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: after each step
+  useEffect(() => {
+    if (dialogs.at(-1) === box && !box.current?.contains(document.activeElement)) box.current?.focus();
+  }, [step]);
   useEffect(() => {
     const focusable = () => [...(box.current?.querySelectorAll<HTMLElement>(FOCUSABLE) ?? [])];
     if (!box.current?.contains(document.activeElement)) focusable()[0]?.focus();
@@ -28,7 +37,7 @@ export function useDialogKeys(onClose: () => void) {
       if (event.key !== 'Tab') return;
       const stops = focusable();
       const [edge, next] = event.shiftKey ? [stops[0], stops.at(-1)] : [stops.at(-1), stops[0]];
-      const outside = !box.current?.contains(document.activeElement);
+      const outside = document.activeElement === box.current || !box.current?.contains(document.activeElement);
       if (!next || (document.activeElement !== edge && !outside)) return;
       event.preventDefault();
       next.focus();

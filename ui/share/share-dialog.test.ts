@@ -109,6 +109,7 @@ test('creates a link for certain people, and keeps the dialog open until it is t
   await page.mouse.click(5, 5);
   await page.evaluate(() => (window as unknown as { finishUpload: () => void }).finishUpload());
   await page.getByText('https://tavlo.example/watch/1').waitFor();
+  expect(await page.evaluate(() => document.activeElement?.role)).toBe('dialog');
   expect(await page.getByRole('button', { name: 'Back' }).count()).toBe(0);
   // Requested when the form opens, and again when there may be another link.
   expect(await requests('listShareLinks')).toHaveLength(2);
