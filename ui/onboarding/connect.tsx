@@ -1,4 +1,4 @@
-import { useState } from 'react';
+import { useId, useState } from 'react';
 import { bridge } from '../bridge';
 import { errorMessageOr, isSignInOver } from '../error-text';
 import { Button, Icon, type Service, ServiceMark } from '../kit';
@@ -83,17 +83,19 @@ type ConnectRowProps = {
 function ConnectRow({ provider, name, running, onConnect }: ConnectRowProps) {
   const { t } = useLocale();
   const [connected, setConnected] = useAnswer(false, isConnected[provider]);
+  const nameId = useId();
   const start = async () => {
     if (await onConnect()) setConnected(true);
   };
   return (
-    <div className="permission-row">
+    // biome-ignore lint/a11y/useSemanticElements: a fieldset has a layout of its own
+    <div className="permission-row" role="group" aria-labelledby={nameId}>
       <ServiceMark service={MARKS[provider]} size={24} />
       <div>
-        <b>{name}</b>
+        <b id={nameId}>{name}</b>
       </div>
       {connected ? (
-        <span className="granted">
+        <span className="granted" role="status">
           <Icon name="check" />
           {t('onboardConnected')}
         </span>

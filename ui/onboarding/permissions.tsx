@@ -1,4 +1,4 @@
-import { useEffect, useRef } from 'react';
+import { useEffect, useId, useRef } from 'react';
 import { DEFAULT_WAIT_MS } from '../../capture/recorder/recorder-open';
 import { withTimeout } from '../../core/time-limit';
 import type { MediaAccess } from '../../platform';
@@ -158,17 +158,24 @@ type PermissionRowProps = {
 function PermissionRow(props: PermissionRowProps) {
   const { icon, title, help, badge, needed, state, missing, unusable, deniedLabel, onAllow } = props;
   const { t } = useLocale();
+  const titleId = useId();
   return (
-    <div className="permission-row">
+    // biome-ignore lint/a11y/useSemanticElements: a fieldset has a layout of its own
+    <div className="permission-row" role="group" aria-labelledby={titleId}>
       <Icon name={icon} size={22} />
       <div>
         <div className="row">
-          <b>{title}</b>
+          <b id={titleId}>{title}</b>
           <span className={needed ? 'pill info' : 'pill'}>{badge}</span>
         </div>
-        <p className="quiet">{state === 'missing' ? missing : help}</p>
-        {state === 'denied' && !deniedLabel && <p className="error">{t('onboardNotYet')}</p>}
-        {state === 'unusable' && <p className="error">{unusable ?? t('onboardNotYet')}</p>}
+        <p className="quiet" role={state === 'missing' ? 'status' : undefined}>
+          {state === 'missing' ? missing : help}
+        </p>
+        {((state === 'denied' && !deniedLabel) || state === 'unusable') && (
+          <p className="error" role="alert">
+            {(state === 'unusable' && unusable) || t('onboardNotYet')}
+          </p>
+        )}
       </div>
       {state === 'granted' ? (
         <span className="granted">
