@@ -64,10 +64,15 @@ export function ConfirmDialog({
   onCancel,
 }: ConfirmDialogProps) {
   const titleId = useId();
+  const messageId = useId();
   return (
-    <Modal onClose={onCancel} aria-labelledby={titleId}>
+    <Modal onClose={onCancel} aria-labelledby={titleId} aria-describedby={message ? messageId : undefined}>
       <h2 id={titleId}>{title}</h2>
-      {message && <p className="quiet">{message}</p>}
+      {message && (
+        <p id={messageId} className="quiet">
+          {message}
+        </p>
+      )}
       {error && (
         <p className="error" role="alert">
           {error}
