@@ -171,6 +171,8 @@ function Row({ place, person, directory, members, present, busy, onDecide, onRen
     };
     return (
       <div className="participant">
+        {/* If the field came first, Orca 43 would take it for the button before it, and not let the user type. */}
+        <span className="only-read-aloud">{name}</span>
         <ParticipantInput
           members={peopleForVoice(present, members)}
           except={[]}
