@@ -5,7 +5,7 @@ import { expect, test, vi } from 'vitest';
 import { openMeetings } from '../tests/meetings';
 import { listAskableMeetings } from './askable-meetings';
 
-test('finds all meetings for questions, in the catalogue and in folders, with their teams', async () => {
+test('finds all meetings for questions, in the catalogue and in folders, with their teams and people', async () => {
   vi.stubEnv('TZ', 'Australia/Sydney');
   const folder = mkdtempSync(join(tmpdir(), 'tavlo-asked-'));
   const library = join(folder, 'library');
@@ -20,7 +20,9 @@ test('finds all meetings for questions, in the catalogue and in folders, with th
       title: 'Budget',
       created_at: '2026-02-02T23:00:00.000Z',
       started_at: '2026-02-02T22:05:00.000Z',
+      duration_ms: 60_000,
       folder_path: stored,
+      attendees: ['Omar Haddad'],
       transcript: '[0:01] Omar: I will send it.',
       summary: 'Omar sends it.',
     });
@@ -32,7 +34,14 @@ test('finds all meetings for questions, in the catalogue and in folders, with th
     const meetings = await listAskableMeetings({ ...opened, directory });
     expect(meetings).toMatchObject([
       { id: 'launch', title: 'Launch', summary: 'We ship.', orgId: 'studio' },
-      { id: 'budget', title: 'Budget', date: '2026-02-03', summary: 'Omar sends it.', orgId: 'team' },
+      {
+        id: 'budget',
+        title: 'Budget',
+        date: '2026-02-03',
+        summary: 'Omar sends it.',
+        people: ['Omar Haddad'],
+        orgId: 'team',
+      },
       { id: 'plans', orgId: '' },
     ]);
     expect(await meetings[1]?.readTranscript()).toBe('[0:01] Omar: I will send it.');
