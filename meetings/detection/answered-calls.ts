@@ -33,7 +33,6 @@ export function createAnsweredCalls(now: () => number) {
      * calendar event.
      */
     wasRecorded(signal: MeetingSignal, record: Suppression) {
-      record.isRecorded = true;
       const end = () => {
         if (!isIdentified(record)) record.until = now();
         else record.callIsOver = true;
