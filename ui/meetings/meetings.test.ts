@@ -180,6 +180,24 @@ test('shows the agenda before the calendars answer, keeps known events if they f
   expect(errors).toEqual([]);
 });
 
+test('shows planned and recorded meetings at the time of the new time zone after a journey', async () => {
+  const { page } = await openAgenda();
+  const devtools = await page.context().newCDPSession(page);
+  const times = ['Weekly with the map team', 'Processing failed'].map((hasText) =>
+    page.locator('.agenda-item', { hasText }).locator('.time'),
+  );
+  const timesIn = async (timezoneId: string) => {
+    await devtools.send('Emulation.setTimezoneOverride', { timezoneId });
+    // The page reads the clock again when the user comes back to it.
+    await page.evaluate(() => document.dispatchEvent(new Event('visibilitychange')));
+    return Promise.all(times.map((time) => time.innerText()));
+  };
+  const [planned, recorded] = await timesIn('Europe/London');
+  await expect
+    .poll(() => timesIn('Asia/Kolkata'))
+    .toEqual([expect.not.stringContaining(`${planned}`), expect.not.stringContaining(`${recorded}`)]);
+});
+
 test('selects nothing for "Auto record" until the setting is known', async () => {
   const { page, push } = await openAgenda();
   const chosen = page.getByRole('group', { name: 'Auto record' }).getByRole('button', { pressed: true });
