@@ -42,11 +42,12 @@ export function trackRecordedMeetings(from: number, { agreed, eventKey = agreed?
   /**
    * Whether this is one of the first calls. A call that was behind another tab comes back unchanged. But once a program
    * has closed its window, the next window is another call: Zoom's windows show neither the meeting's name nor its
-   * link.
+   * link. During the same event, though, the user has probably lost the connection or taken a break.
    */
   function isFirst(signal: MeetingSignal): boolean {
-    const { windowKey, inBrowser, certainCall = signal } = signal;
-    if (!windowKey || (isOver && !inBrowser)) return false;
+    const { key, start, windowKey, inBrowser, certainCall = signal } = signal;
+    const isSameEvent = start !== '' && firstCalls.some((call) => call.key === key);
+    if (!windowKey || (isOver && !inBrowser && !isSameEvent)) return false;
     return firstCalls.some((call) => call.windowKey === windowKey || hasSameLinkOrName(call, certainCall));
   }
 

@@ -413,6 +413,9 @@ const DAYS: Record<string, Day> = {
       ['11:00', closes(ZOOM)],
       ['12:58', 'Start recording Workshop?'],
       ['13:01', opens(ZOOM), says('start'), 'records Workshop'],
+      // In the first break, the recording continues.
+      ['13:20', closes(ZOOM)],
+      ['13:35', opens(ZOOM)],
       ['14:00', stops, closes(ZOOM)],
       ['14:28', 'Start recording Demo?'],
       ['14:31', says('dismiss')],
