@@ -1,4 +1,5 @@
 import type { RecorderOptions } from '../../capture/recorder/recorder-messages';
+import { peopleInWindowTitle } from '../attendee-names';
 import { hasSameLinkOrName, type MeetingSignal, parseTimeMs, signalOfRecorder } from './meeting-signals';
 import { CALL_OVER_AFTER_MS, EARLY_MS, PRESENT, trackPresence } from './prompt-rules';
 
@@ -55,6 +56,16 @@ export function trackRecordedMeetings(from: number, { agreed, eventKey = agreed?
   const isNext = ({ key, start, inBrowser }: MeetingSignal) =>
     start !== '' && !inBrowser && presence.misses > 1 && firstCalls.every((call) => call.start && call.key !== key);
 
+  /** Whether somebody else has called in the program of the recorded call. Nobody is in two calls of one program. */
+  function isNextCaller({ source, app, title }: MeetingSignal): boolean {
+    const recorded = firstCalls.filter((call) => call.app === app);
+    if (source !== 'window' || recorded.length === 0) return false;
+    // If people are added to the recorded call, its title changes, too.
+    const known = recorded.flatMap((call) => [...call.attendees, ...peopleInWindowTitle(call.title)]);
+    const people = peopleInWindowTitle(title);
+    return people.length > 0 && !people.some((person) => known.includes(person));
+  }
+
   return {
     learn,
 
@@ -70,11 +81,11 @@ export function trackRecordedMeetings(from: number, { agreed, eventKey = agreed?
       }
       const windows = signals.filter(isFirst);
       const present = windows.some((signal) => !isNext(signal));
-      // The window is still there, but shows another event.
-      const isReplaced = windows.length > 0 && !present;
+      // The window is still there, but shows another event, or somebody else has called.
+      const isReplaced = !present && (windows.length > 0 || signals.some(isNextCaller));
       const { lost, ...next } = trackPresence(presence, present, now, CALL_OVER_AFTER_MS);
       presence = next;
-      isOver = !present && (isOver || lost || isReplaced);
+      isOver = isReplaced || (!present && (isOver || lost));
     },
 
     /** Whether this call was opened after the recorded meeting had ended, because the user has forgotten to stop. */
