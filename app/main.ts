@@ -787,7 +787,7 @@ function followComputer() {
 
 /** How often to try a catalogue server that can't be reached. Meanwhile, a local file takes its place. */
 const SERVER_ASKED_EVERY_MS = 60_000;
-const TIME_ZONE_READ_EVERY_MS = 3_600_000;
+const TIME_ZONE_READ_EVERY_MS = 60_000;
 /** How often to try to save waiting captures, while the disk of the library is full or disconnected. */
 const CAPTURES_TRIED_EVERY_MS = 60_000;
 
