@@ -45,3 +45,10 @@ test.each([
 ])('asks in the language %s whether to end the recording of %j for another meeting', (locale, title, body) => {
   expect(promptTexts(signal({ app: 'meet' }), [locale], { title }).body).toBe(body);
 });
+
+test('leaves out the browser if the next call has no name', () => {
+  const next = signal({ app: 'meet', title: 'Meet - abc-defg-hij - Google Chrome' });
+  expect(promptTexts(next, ['en'], { title: 'Standup' }).body).toBe(
+    'Standup is still being recorded. End it and record Meet - abc-defg-hij?',
+  );
+});

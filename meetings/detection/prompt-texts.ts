@@ -93,7 +93,11 @@ export function promptFacts(signal: MeetingSignal, running?: { title?: string } 
   const found = signal.source === 'calendar' ? 'planned' : (serviceOf(signal) ?? 'detected');
   const name = cleanMeetingName(signal.title);
   if (!running) return { found, name };
-  return { found, name: shortened(name || signal.title), running: shortened(cleanMeetingName(running.title ?? '')) };
+  return {
+    found,
+    name: shortened(name || withoutBrowser(signal.title)),
+    running: shortened(cleanMeetingName(running.title ?? '')),
+  };
 }
 
 /** Returns the question in the first of the user's languages for which there are texts. */
