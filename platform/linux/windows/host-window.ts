@@ -1,3 +1,4 @@
+import { setTimeout as wait } from 'node:timers/promises';
 import { isDeepStrictEqual } from 'node:util';
 import { eventMask, type XEvent } from 'x11';
 import type { Rectangle, Size } from '../../index';
@@ -15,6 +16,7 @@ const FIRST_BUTTON = 0x100;
 const FROM_MANAGER = 0x80;
 const DRAG_STEP_MS = 8;
 const FRAME_COMES_WITHIN_MS = 3_000;
+const RESIZED_WITHIN_MS = 100;
 
 type Pointer = { rootX: number; rootY: number; keyMask: number };
 
@@ -212,6 +214,14 @@ export function createHostWindow(screen: Screen, options: HostOptions, tell: Hos
     drawn() {
       hasDrawn = true;
       tellBrowser();
+    },
+    /** Tells the browser the size of its window again. The browser only listens if the size is another one. */
+    async repeatSize() {
+      const { height } = window.bounds;
+      if (window.child) X.ConfigureWindow(window.child, { height: height - 1 }, () => true);
+      await wait(RESIZED_WITHIN_MS);
+      if (window.child) arrangeBrowser();
+      await wait(RESIZED_WITHIN_MS);
     },
     /** Called when the browser's window is gone. Ours stays. */
     release() {
