@@ -2,7 +2,7 @@ import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSyn
 import { request } from 'node:http';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest';
 import { WebSocket } from 'ws';
 import { type PostedFile, pathOfPosted } from '../../core/posted-file';
 import { setWorkingFolders, workingFolder } from '../../core/working-folder';
@@ -162,31 +162,56 @@ test('sends a page what it has missed while it was disconnected', async () => {
   page.remove();
 });
 
-test('sends a long list completely, and lets other answers overtake it', async () => {
-  const list = Array.from({ length: 1_001 }, (_, index) => [index]);
+/** Opens a page whose requests are answered by this function. Returns its link and its connections. */
+function openPage(token: string, answerTo: (channel: string) => unknown) {
   origin.addPage({
-    token: 'list',
+    token,
     window: () => ({ id: 1 }) as PlatformWindow,
-    received: (frame, answer) => {
+    received: async (frame, answer) => {
       const { id, channel } = frame as { id: number; channel: string };
-      answer({ kind: 'reply', id, value: channel === 'list' ? list : channel });
+      const value = answerTo(channel);
+      answer({ kind: 'reply', id, value: value instanceof Promise ? await value : value });
     },
   });
+  const lines: WebSocket[] = [];
   class PageSocket extends WebSocket {
     constructor(address: string) {
       super(address.replace('tavlo.localhost', `127.0.0.1:${port}`), {
         headers: { ...ours(), origin: 'http://tavlo.localhost' },
       });
+      lines.push(this);
     }
   }
   vi.stubGlobal('location', { host: 'tavlo.localhost' });
   vi.stubGlobal('WebSocket', PageSocket);
-  const page = createPageLink({ token: 'list' });
+  // Otherwise the page would keep reconnecting.
+  onTestFinished(() => void vi.stubGlobal('WebSocket', class {}));
+  return { page: createPageLink({ token }), lines };
+}
+
+test('sends a long list completely, and lets other answers overtake it', async () => {
+  const list = Array.from({ length: 1_001 }, (_, index) => [index]);
+  const { page } = openPage('list', (channel) => (channel === 'list' ? list : channel));
   const answers: unknown[] = [];
   await Promise.all(['list', 'short'].map((name) => page.request(name, []).then((answer) => answers.push(answer))));
   expect(answers).toEqual(['short', list]);
-  // Otherwise the page would keep reconnecting.
-  vi.stubGlobal('WebSocket', class {});
+});
+
+test('answers a page whose computer slept while its recording was saved, and tells it which request was lost', async () => {
+  let save = (_saved: string) => {};
+  const saving = new Promise<string>((resolve) => {
+    save = resolve;
+  });
+  const { page, lines } = openPage('asleep', () => saving);
+  const saved = page.request('finish-recording', []);
+  await vi.waitFor(() => expect(lines[0]?.readyState).toBe(WebSocket.OPEN));
+  const [line] = lines as [WebSocket];
+  // The computer falls asleep before this request leaves the browser.
+  line.send = () => line.terminate();
+  const lost = page.request('list-recordings', []);
+  await expect(lost).rejects.toThrow('The connection to Tavlo was lost.');
+  save('in the library');
+  expect(await saved).toBe('in the library');
 });
 
 test('streams an answer, stops when the client has left, and cuts the connection after an error', async () => {

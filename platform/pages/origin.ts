@@ -13,7 +13,7 @@ import { codeOf } from '../../core/user-error';
 import { workingFolder } from '../../core/working-folder';
 import type { Origin, OriginAnswer, OriginRequest, PlatformWindow } from '../index';
 import { createOwnServer, FORBIDDEN } from '../own-connection';
-import { type MainFrame, type PageFrame, POST_PATH, SOCKET_PATH, TOKEN_HEADER } from './page-frames';
+import { type MainFrame, type PageFrame, POST_PATH, SOCKET_PATH, TOKEN_HEADER, type WaitingFrame } from './page-frames';
 import { decode, encode } from './wire';
 
 export const ORIGIN_HOST = 'tavlo.localhost';
@@ -26,6 +26,7 @@ export const ENTRY_PATH = '/window/';
 const LIST_PART = 250;
 /** The files of the interface are loaded into memory after this time, when the first page has been drawn. */
 const KEPT_AFTER_MS = 2_000;
+const LOST = 'Error: The connection to Tavlo was lost.';
 
 const CONTENT_POLICY = [
   "default-src 'self'",
@@ -97,6 +98,8 @@ export function createOriginServer({
   const sockets = new Map<string, WebSocket>();
   /** Frames for pages that are reconnecting. When the computer sleeps, all of them lose their connection. */
   const missed = new Map<string, MainFrame[]>();
+  /** The ids of each page's requests that are being worked on. */
+  const unanswered = new Map<string, Set<number>>();
   const posted = new Map<string, Posted & { token: string }>();
   /** All files of the interface by their paths, once the first page has been shown. */
   let kept: Map<string, Buffer> | undefined;
@@ -125,6 +128,13 @@ export function createOriginServer({
     socketServer.handleUpgrade(request, socket, head, (opened) => attach(page, opened));
   }
 
+  /** Sends a frame to a page as soon as the page is connected. */
+  function sendTo({ token }: OriginPage, frame: MainFrame) {
+    const socket = sockets.get(token);
+    if (socket && socket.readyState === socket.OPEN) socket.send(encode(frame));
+    else missed.get(token)?.push(frame);
+  }
+
   function attach(page: OriginPage, socket: WebSocket) {
     // A page that was reloaded opens a new socket. Nothing may be sent on the old one any more.
     sockets.get(page.token)?.terminate();
@@ -142,8 +152,13 @@ export function createOriginServer({
       send({ kind: 'reply', id, value: list.slice(sent) });
     };
     const answerOn = (frame: MainFrame) => {
-      if (frame.kind !== 'reply' || !Array.isArray(frame.value) || frame.value.length <= LIST_PART) send(frame);
-      else sendInParts(frame.id, frame.value).catch((error) => log('tavlo: window socket', error));
+      const isOpen = socket.readyState === socket.OPEN;
+      if (isOpen && frame.kind === 'reply' && Array.isArray(frame.value) && frame.value.length > LIST_PART) {
+        sendInParts(frame.id, frame.value).catch((error) => log('tavlo: window socket', error));
+      } else {
+        // If this connection was lost, the page gets the answer through the next one.
+        sendTo(page, frame);
+      }
     };
     for (const frame of missed.get(page.token) ?? []) send(frame);
     missed.delete(page.token);
@@ -168,8 +183,15 @@ export function createOriginServer({
         return postedFile(file.path, { size: file.size, type: file.type });
       };
       try {
-        const frame = decode(isBytes ? data : data.toString(), claim) as PageFrame;
+        const frame = decode(isBytes ? data : data.toString(), claim) as PageFrame | WaitingFrame;
+        const atWork = unanswered.get(page.token);
+        if (frame.kind === 'waiting') {
+          for (const id of frame.ids) if (!atWork?.has(id)) send({ kind: 'failure', id, message: LOST });
+          return;
+        }
+        if ('id' in frame) atWork?.add(frame.id);
         page.received(frame, (reply) => {
+          if ('id' in frame) atWork?.delete(frame.id);
           answerOn(reply);
           for (const path of claimed) void rm(path, { force: true });
         });
@@ -306,15 +328,13 @@ export function createOriginServer({
     },
     addPage(page) {
       pages.set(page.token, page);
+      unanswered.set(page.token, new Set());
       return {
-        send(frame) {
-          const socket = sockets.get(page.token);
-          if (socket && socket.readyState === socket.OPEN) socket.send(encode(frame));
-          else missed.get(page.token)?.push(frame);
-        },
+        send: (frame) => sendTo(page, frame),
         remove() {
           pages.delete(page.token);
           missed.delete(page.token);
+          unanswered.delete(page.token);
           sockets.get(page.token)?.terminate();
           for (const [id, file] of posted) {
             if (file.token !== page.token) continue;

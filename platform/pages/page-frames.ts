@@ -8,6 +8,9 @@ export type PageFrame =
   | { kind: 'message'; channel: string; values: unknown[] }
   | { kind: 'wish'; id: number; wish: WindowWish };
 
+/** Sent by a page after a lost connection: the requests and wishes that it still expects an answer to. */
+export type WaitingFrame = { kind: 'waiting'; ids: number[] };
+
 /** Sent to a page. */
 export type MainFrame =
   | { kind: 'reply'; id: number; value: unknown }

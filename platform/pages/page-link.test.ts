@@ -2,7 +2,7 @@ import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { expect, test, vi } from 'vitest';
 import { WebSocket, WebSocketServer } from 'ws';
-import type { PageFrame } from './page-frames';
+import type { PageFrame, WaitingFrame } from './page-frames';
 import { createPageLink } from './page-link';
 import { decode, encode } from './wire';
 
@@ -15,7 +15,11 @@ test('answers a request even if the connection broke while it was being opened',
     server.on('upgrade', (request, socket, head) =>
       sockets.handleUpgrade(request, socket, head, (line) =>
         line.on('message', (data) => {
-          const frame = decode(data.toString()) as PageFrame & { id: number; channel: string };
+          const frame = decode(data.toString()) as WaitingFrame | (PageFrame & { id: number; channel: string });
+          if (frame.kind === 'waiting') {
+            for (const id of frame.ids) line.send(encode({ kind: 'failure', id, message: 'Error: It was lost.' }));
+            return;
+          }
           heard.push(frame.channel);
           // The connection breaks after the second request was sent.
           if (heard.length === 1) line.send(encode({ kind: 'reply', id: frame.id, value: 'here' }));
@@ -37,7 +41,7 @@ test('answers a request even if the connection broke while it was being opened',
 
   const link = createPageLink({ token: 'page' });
   expect(await link.request('get-recorder-config', [])).toBe('here');
-  await expect(link.request('begin-recording', [])).rejects.toThrow('The connection to Tavlo was lost.');
+  await expect(link.request('begin-recording', [])).rejects.toThrow('It was lost.');
   expect(heard).toEqual(['get-recorder-config', 'begin-recording']);
   server.close();
 });

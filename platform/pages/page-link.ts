@@ -5,12 +5,12 @@ import {
   POST_PATH,
   SOCKET_PATH,
   TOKEN_HEADER,
+  type WaitingFrame,
   type WindowWish,
 } from './page-frames';
 import { decode, encode, filesIn } from './wire';
 
 const RETRY_MS = 250;
-const LOST = 'The connection to Tavlo was lost.';
 
 type Waiting = {
   resolve: (value: unknown) => void;
@@ -25,7 +25,8 @@ type Listener = (...values: unknown[]) => void;
 export function createPageLink({ token }: Pick<PageStart, 'token'>) {
   const waiting = new Map<number, Waiting>();
   const listeners = new Map<string, Set<{ listener: Listener }>>();
-  let lastId = 0;
+  // If the page is loaded again, it must not take the answers to earlier requests for its own.
+  let lastId = Math.floor(Math.random() * 2 ** 50);
   let socket: WebSocket;
   // Frames from before the socket was open. They are sent first, in the same order.
   let early: { frame: PageFrame; encoded: string | Uint8Array<ArrayBuffer> }[] = [];
@@ -36,19 +37,16 @@ export function createPageLink({ token }: Pick<PageStart, 'token'>) {
     socket.onopen = () => {
       const unsent = early;
       early = [];
+      // After a lost connection, as when the computer was asleep, the answers to earlier requests still come, but
+      // requests may also have been lost on their way.
+      const unsentIds = new Set(unsent.map(({ frame }) => 'id' in frame && frame.id));
+      const ids = [...waiting.keys()].filter((id) => !unsentIds.has(id));
+      if (ids.length > 0) socket.send(encode({ kind: 'waiting', ids } satisfies WaitingFrame));
       for (const { encoded } of unsent) socket.send(encoded);
     };
     socket.onmessage = ({ data }) =>
       receive(decode(typeof data === 'string' ? data : new Uint8Array(data)) as MainFrame);
     socket.onclose = () => {
-      // Requests that have not been sent yet are kept for the next socket. A socket can also close while it is still
-      // connecting, when the computer sleeps.
-      const unsent = new Set(early.map(({ frame }) => 'id' in frame && frame.id));
-      for (const [id, { reject, prefix }] of waiting) {
-        if (unsent.has(id)) continue;
-        waiting.delete(id);
-        reject(new Error(`${prefix}Error: ${LOST}`));
-      }
       setTimeout(connect, RETRY_MS);
     };
   }
