@@ -22,6 +22,7 @@ import { NO_LIVE_LANE } from '../tests/capture-alone';
 import { startCaptures, type TestCaptures } from '../tests/captures';
 import { startPostgres } from '../tests/postgres';
 import { matroskaPieces, PICTURE, SOUND } from './running/matroska';
+import type { CaptureSession } from './running/running-capture';
 
 const systemFolder = process.env.TMPDIR;
 let folder: string;
@@ -371,6 +372,21 @@ test.each(['a recording', 'a recording on another disk', 'a capture for AI'])(
     rmSync(library, { recursive: true });
   },
 );
+
+test('keeps a screenshot for AI until a full disk has room for it, and writes the sound before it', async () => {
+  const { store, running, asking, told } = await start();
+  const { id } = await store.aiCaptures.createAiCaptureSession(asking());
+  const { dir = '', media = '' } = running.sessions.get(id) ?? {};
+  limitFiles('1000');
+  onTestFinished(() => void limitFiles('unlimited'));
+  await store.aiCaptures.appendScreenshot({ id, index: 1, jpeg: new Uint8Array(2_000) });
+  await running.appendChunk(id, Buffer.from('sound'));
+  expect(readFileSync(media, 'utf8')).toBe('sound');
+  expect(told.at(-1)).toEqual(['status', { error: expect.stringContaining('Check available disk space.') }]);
+  limitFiles('unlimited');
+  await running.requireWritten(running.sessions.get(id) as CaptureSession);
+  expect(readdirSync(dir)).toContain('00001.jpg');
+});
 
 test('leaves no partial files when the disk has no room for a snapshot or a new capture', async () => {
   const { running, liveNotes, record } = await start();

@@ -15,6 +15,9 @@ export type NoteShot = {
   rel: string;
 };
 
+/** A file of its own beside the media. */
+export type WaitingFile = { length: number; write: () => Promise<unknown> };
+
 /** What the main process knows about each running capture. */
 export type SessionBasis = {
   /** The account and library that the capture belongs to. */
@@ -26,8 +29,8 @@ export type SessionBasis = {
   mime: string;
   /** The last write of media. Further writes wait for it. */
   writes: Promise<unknown>;
-  /** Pieces of media that aren't written to the disk yet, in order. */
-  unwritten: Uint8Array[];
+  /** Pieces of media and screenshots that aren't written to the disk yet, in order. */
+  unwritten: (Uint8Array | WaitingFile)[];
   /** Why they couldn't be written. Until they are, the session stays, and recovery must not take its folder. */
   writeError?: unknown;
   timing?: Partial<TimingCheckpoint>;
