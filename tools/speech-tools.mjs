@@ -83,6 +83,8 @@ const forOurProcessors = (list) =>
 const CHOOSES = ['-DBUILD_SHARED_LIBS=ON', '-DGGML_BACKEND_DL=ON', '-DGGML_CPU_ALL_VARIANTS=ON'];
 
 function build() {
+  // The checkout may be updated meanwhile.
+  const builtFrom = version();
   // Compiler warnings don't help anybody here. If the build fails, they are part of the error.
   const options = { stdio: ['ignore', 'ignore', 'pipe'], maxBuffer: 64 * 1024 * 1024 };
   const cmake = (...parameters) => execFileSync('cmake', parameters, options);
@@ -106,11 +108,11 @@ function build() {
   cmake('--build', work, '--parallel', String(availableParallelism()), '--target', ...TOOLS);
   mkdirSync(target, { recursive: true });
   const libraries = readdirSync(join(work, 'bin')).filter((name) => name.endsWith('.so'));
-  for (const file of [...libraries, ...TOOLS]) {
-    copyFileSync(join(work, 'bin', file), join(target, `${file}.new`));
-    renameSync(join(target, `${file}.new`), join(target, file));
-  }
-  writeFileSync(stamp, version());
+  const files = [...libraries, ...TOOLS];
+  // If the disk is full, the older tools keep their own libraries.
+  for (const file of files) copyFileSync(join(work, 'bin', file), join(target, `${file}.new`));
+  for (const file of files) renameSync(join(target, `${file}.new`), join(target, file));
+  writeFileSync(stamp, builtFrom);
   rmSync(work, { recursive: true, force: true });
 }
 

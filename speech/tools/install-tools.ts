@@ -27,6 +27,8 @@ export type InstallOutside = {
    * Builds the tools on systems for which there is no download, unless they are already built from the current sources.
    */
   buildTools?: (signal?: AbortSignal) => Promise<unknown>;
+  /** The folder in which it builds them. */
+  vendor?: string;
   limitMs?: number;
   silenceLimitMs?: number;
   platform?: string;
@@ -39,6 +41,7 @@ export function createInstall({
   toolchain,
   sources = DOWNLOAD_SOURCES,
   buildTools,
+  vendor,
   limitMs = INSTALL_TIMEOUT_MS,
   silenceLimitMs,
   platform = process.platform,
@@ -46,6 +49,7 @@ export function createInstall({
 }: InstallOutside) {
   const scratch = join(toolchain.folder, 'tmp');
   let running: Promise<SpeechToolStatus> | null = null;
+  let hasRenewed = false;
 
   /** Only one install runs at a time. Further callers get its result, but only the first one gets its progress. */
   function install(onProgress: OnInstallProgress = () => {}): Promise<SpeechToolStatus> {
@@ -125,8 +129,13 @@ export function createInstall({
     async ensureInstalled(onProgress?: OnInstallProgress): Promise<SpeechToolStatus> {
       const status = toolchain.status();
       if (!status.ready) return install(onProgress);
-      // After an update of the checkout, the older tools work until the new ones are built.
-      void buildTools?.();
+      // After an update of the checkout, its older tools work until the new ones are built. This function is called for
+      // every meeting, but a build that has failed is only tried again after the next start of the program. Tools that
+      // the user has installed stay in use.
+      if (!hasRenewed && vendor && status.cli.startsWith(vendor)) {
+        hasRenewed = true;
+        void buildTools?.();
+      }
       return status;
     },
   };

@@ -54,7 +54,9 @@ test('installs the model, and transcribes speech with the real tool', async () =
 
   // The sources of the tools may have changed, but nobody waits until they are built anew.
   expect(buildTools).not.toHaveBeenCalled();
-  expect(await whisper.ensureInstalled()).toMatchObject({ ready: true });
+  for (const _ of ['the start', 'the next meeting']) {
+    expect(await whisper.ensureInstalled()).toMatchObject({ ready: true });
+  }
   expect(buildTools).toHaveBeenCalledOnce();
 
   const wav = makeMedia(join(folder, 'speech.wav'), { picture: false, spoken: [{ text: 'The budget is approved.' }] });
