@@ -90,19 +90,28 @@ test('opens more windows without starting the browser again, even after the temp
   display.close();
 });
 
-test('shows pages in windows that were kept ready while the computer was asleep', async () => {
+test('after a sleep, answers what a page has asked before, and shows pages in windows that were kept ready', async () => {
   const login = await startLoginService();
   vi.stubEnv('DBUS_SYSTEM_BUS_ADDRESS', login.environment.DBUS_SYSTEM_BUS_ADDRESS);
   const display = await openTestDisplay({ windowManager: false });
-  const app = await startTestPlatform();
-  const openOne = () => app.platform.windows.open({ page: '/', title: 'Tavlo', size: { width: 300, height: 200 } });
-  expect(await openOne().loaded()).toBe(true);
+  let save = (_answer: string) => {};
+  const saving = new Promise<string>((resolve) => {
+    save = resolve;
+  });
+  const app = await startTestPlatform({ traffic: { request: () => saving } });
+  const shape = { page: '/', title: 'Tavlo', size: { width: 300, height: 200 }, bridge: 'murri' } as const;
+  const openOne = () => app.platform.windows.open(shape);
+  const recorder = openOne();
+  expect(await recorder.loaded()).toBe(true);
+  const saved = recorder.evaluate('murri.finishRecording({}).catch(String)');
   // First waits until the browser has opened the next windows, and then as long as it takes to retry what the sleep has
   // interrupted.
   await wait(4_000);
   login.tell(true);
   await wait(4_000);
+  save('in the library');
   login.tell(false);
+  expect(await saved).toBe('in the library');
   expect(await Promise.all([openOne().loaded(), openOne().loaded()])).toEqual([true, true]);
   app.stop();
   display.close();
