@@ -30,6 +30,10 @@ function plainHtml(range: Range) {
   const link = (around instanceof Element ? around : around.parentElement)?.closest('a');
   if (link) wrapAll(copied, link.cloneNode() as Element);
   for (const text of textsIn(copied)) breakLines(text);
+  // In a transcript, the times are buttons. They say where a quote is.
+  for (const time of copied.querySelectorAll('button.stamp')) {
+    time.replaceWith(time.textContent && `${time.textContent} `);
+  }
   for (const element of copied.querySelectorAll(LEFT_OUT)) element.remove();
   for (const element of copied.querySelectorAll('*')) {
     // A triple click on a line also selects the empty beginning of the next one.
