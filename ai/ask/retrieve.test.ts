@@ -165,6 +165,18 @@ test.each(['What did we decide on Thursday?', 'What happened on 11 December?'])(
   },
 );
 
+test.each(['3 March', 'March 3rd', 'the 3rd of March'])(
+  'finds the meeting of %s among those of the month',
+  async (day) => {
+    const talk = { readTranscript: async () => '[0:03] Ben: Good morning.' };
+    const month = Array.from({ length: 31 }, (_, i) =>
+      meeting(`Day ${31 - i}`, 'The march is over.', { ...talk, date: `2026-03-${String(31 - i).padStart(2, '0')}` }),
+    );
+    const [first] = await retrieve(month, asked(`Show me the minutes of ${day}`));
+    expect(first?.id).toBe('Day 3');
+  },
+);
+
 test('still adds shorter excerpts if one is too long', async () => {
   const long = meeting('Long', `beta beta beta ${'x'.repeat(2000)}`, { readTranscript: async () => '' });
   const found = await retrieve([long, BETA], asked('beta', { budgetTokens: 200 }));
