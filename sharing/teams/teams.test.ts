@@ -110,8 +110,8 @@ test.each([
   [' "o\'h ', ["Omar O'Haddad"]],
   ['omar & 3', []],
   ['OMAR.O', ["Omar O'Haddad"]],
-  // Guests and the user are left out. Rooms can't be told apart from people.
-  ['', ['Ines Duarte', 'Meeting room 3', 'Mina Okafor', 'Noa Adler', "Omar O'Haddad"]],
+  // Guests and the user are left out. Rooms come last.
+  ['', ['Ines Duarte', 'Mina Okafor', 'Noa Adler', "Omar O'Haddad", 'Meeting room 3']],
 ])('searching the company for "%s" finds %j', async (query, names) => {
   expect((await requests.teamsContacts(query)).map(({ displayName }) => displayName)).toEqual(names);
 });

@@ -36,7 +36,14 @@ export type TeamsParts = {
 };
 
 /** What Microsoft shows of a person. More would need the consent of an administrator. */
-type Person = { id: string; displayName: string | null; mail: string | null; userPrincipalName: string };
+type Person = {
+  id: string;
+  displayName: string | null;
+  givenName: string | null;
+  surname: string | null;
+  mail: string | null;
+  userPrincipalName: string;
+};
 
 /** Sends recordings to colleagues in Microsoft Teams, in the chats that the user has with them. */
 export function createTeams(parts: TeamsParts) {
@@ -55,7 +62,7 @@ export function createTeams(parts: TeamsParts) {
     const asked = {
       query: {
         $top: MOST_FOUND,
-        $select: 'id,displayName,mail,userPrincipalName',
+        $select: 'id,displayName,givenName,surname,mail,userPrincipalName',
         $search: query && `"displayName:${query}" OR "mail:${query}"`,
         $orderby: query ? null : 'displayName',
       },
@@ -67,6 +74,7 @@ export function createTeams(parts: TeamsParts) {
     const self = parts.tokens.teamsTokens?.email;
     return (value ?? [])
       .filter((person) => !isGuest(person) && ![person.mail, person.userPrincipalName].includes(self ?? null))
+      .toSorted((one, other) => Number(mayBeRoom(one)) - Number(mayBeRoom(other)))
       .map(contactOf);
   }
 
@@ -113,6 +121,9 @@ export function createTeams(parts: TeamsParts) {
 
 /** The user name of a guest contains their own address and `#EXT#`. */
 const isGuest = ({ userPrincipalName }: Person) => userPrincipalName.includes('#EXT#');
+
+/** Meeting rooms have neither a first nor a last name. They aren't left out, because a few people don't either. */
+const mayBeRoom = ({ givenName, surname }: Person) => !givenName && !surname;
 
 function contactOf({ id, displayName, mail, userPrincipalName }: Person): ShareContact {
   const email = mail || userPrincipalName;

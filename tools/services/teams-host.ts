@@ -29,17 +29,32 @@ type Upload = { item: Item; received: number };
 const guidOf = (text: string) => digest(text).replace(/^(.{8})(.{4})(.{4})(.{4})(.{12}).*$/, '$1-$2-$3-$4-$5');
 
 /** What `User.ReadBasic.All` reveals about somebody. */
-type DirectoryUser = { id: string; displayName: string; mail: string | null; userPrincipalName: string };
+type DirectoryUser = {
+  id: string;
+  displayName: string;
+  givenName: string | null;
+  surname: string | null;
+  mail: string | null;
+  userPrincipalName: string;
+};
 
-/** The directory doesn't tell rooms from people. */
+function namesOf(displayName: string) {
+  const [givenName = null, surname = null] = displayName.split(' ');
+  return { displayName, givenName, surname };
+}
+
+/** The directory also contains rooms, which have neither a first nor a last name. */
 const DIRECTORY: DirectoryUser[] = [
   ...['Noa Adler', "Omar O'Haddad", 'Mina Okafor', 'Ines Duarte', 'Meeting room 3'].map((displayName) => {
     const address = `${displayName.toLowerCase().replaceAll(' ', '.')}@northwind.example`;
-    return { id: guidOf(address), displayName, mail: address, userPrincipalName: address };
+    const names = displayName.startsWith('Meeting room')
+      ? { displayName, givenName: null, surname: null }
+      : namesOf(displayName);
+    return { id: guidOf(address), ...names, mail: address, userPrincipalName: address };
   }),
   {
     id: guidOf('omar@guests.example'),
-    displayName: 'Omar Guest',
+    ...namesOf('Omar Guest'),
     mail: 'omar@guests.example',
     userPrincipalName: 'omar_guests.example#EXT#@northwind.example',
   },
@@ -102,7 +117,7 @@ export function teamsRoutes({ folder, address, withAccount }: Outside): Route[] 
       const hint = "only works through MSGraph with a special request header: 'ConsistencyLevel: eventual'";
       refuse(400, 'Request_UnsupportedQuery', `Request with $search query parameter ${hint}`);
     }
-    const self = { displayName: account.name, mail: null, userPrincipalName: account.email };
+    const self = { ...namesOf(account.name), mail: null, userPrincipalName: account.email };
     const found = [{ id: microsoftId(account), ...self }, ...DIRECTORY].filter(
       (person) => !search || search.split(' OR ').some((clause) => matches(person, clause)),
     );
