@@ -82,7 +82,8 @@ test.each([
   ['## Summary\n\n- The page is ready.\n- Omar is away.', true, '\n\n**Changes made:** Omar is away.'],
 ])('the answer %j replaces a summary: %s', async (answer, isTaken, report = '') => {
   const summary = '## Summary\n\n- The page is ready.\n- It ships on Friday.';
-  const revised = reviseSummary({ tavlo: async () => answer + report, summary, instruction: 'Omar is away.' });
+  const given = { summary, isEdited: false, instruction: 'Omar is away.' };
+  const revised = reviseSummary({ tavlo: async () => answer + report, ...given });
   if (isTaken) expect(await revised).toBe(answer);
   else await expect(revised).rejects.toMatchObject({ code: 'SUMMARY_UNCHANGED' });
 });
@@ -118,6 +119,31 @@ test.each([
 ])('changes only the part of a summary that a note is about: %s', (note, answer, parts) => {
   const before = Object.values(SECTIONS).join('\n\n');
   expect(revisedSummary(before, answer, note)).toBe(parts === null ? null : parts.join('\n\n'));
+});
+
+const MINUTES = `## Open questions
+
+- None noted.
+
+## Action items
+
+- Send the report — Dana
+- Nora: Order the chairs by 15 January
+- Get the keys (Ben, 20.1.)`;
+test.each([
+  [
+    'Dana has sent the report. Who pays for it?',
+    '## Open questions\n\n- Who pays for the report?\n\n## Action items\n\n- Order the chairs — Nora (due 2027-01-15)',
+    '\n- Get the keys (Ben, 20.1.)',
+  ],
+  [
+    'Make the list shorter',
+    '## Open questions\n\n- None noted.\n\n## Action items\n\n- Send the report\n- Order the chairs',
+    '',
+  ],
+])("keeps the user's own lines that AI has left out by mistake: %s", async (instruction, answer, kept) => {
+  const given = { summary: MINUTES, isEdited: true, instruction };
+  expect(await reviseSummary({ tavlo: async () => answer, ...given })).toBe(answer + kept);
 });
 
 test.each([

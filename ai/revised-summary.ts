@@ -1,5 +1,7 @@
 import { userError } from '../core/user-error';
+import { statesNone } from '../summarise/says-nothing';
 import { normKey, sharedWords, wordSet } from '../summarise/text-similarity';
+import { terms } from './ask/ask-meeting';
 import { hasSections, sectionOfHeading } from './notes-document';
 
 export const summaryUnchanged = () =>
@@ -67,4 +69,35 @@ export function revisedSummary(summary: string, answer: string, note: string): s
   const revised = (isPart(answered, sections) ? merged : answered).map(({ text }) => text).join('\n\n');
   const isWhole = revised.length >= summary.length * LEAST_SHARE_LEFT || saysTheSame(revised, summary, note);
   return isWhole ? revised : null;
+}
+
+const linesOf = (text: string) => text.split('\n').filter((line) => line.trim() && !line.startsWith('#'));
+const termsOf = (text: string) => new Set(terms(linesOf(text).join('\n')));
+const shareIn = (words: ReadonlySet<string>, others: ReadonlySet<string>) => sharedWords(words, others) / words.size;
+
+/**
+ * Puts back lines of a summary that AI has left out although the user's note only adds something else. A note such as
+ * "Make it shorter" is meant for all lines: AI follows it, and doesn't write it into the summary.
+ */
+export function withLostLines(revised: string, summary: string, note: string): string {
+  const [noted, before, now] = [termsOf(note), termsOf(summary), termsOf(revised)];
+  const isAddition = shareIn(noted, now) >= 0.5 && [...noted].some((word) => now.has(word) && !before.has(word));
+  if (!isAddition) return revised;
+  const answered = linesOf(revised).map(termsOf);
+  function isLost(line: string): boolean {
+    const words = termsOf(line);
+    if (words.size === 0 || sharedWords(words, noted) > 0 || statesNone(line)) return false;
+    // AI may have put it into other words, or split it into several lines.
+    return shareIn(words, now) < 0.8 && answered.every((others) => shareIn(words, others) < 0.5);
+  }
+  const sections = sectionsOf(revised);
+  for (const { name, text } of sectionsOf(summary)) {
+    const lost = linesOf(text).filter(isLost);
+    if (!lost.length) continue;
+    const place = sections.find((section) => section.name === name);
+    if (place) place.text = [place.text, ...lost].join('\n');
+    else if (name) sections.push({ name, text: [text.split('\n', 1)[0], '', ...lost].join('\n') });
+    else sections.unshift({ name, text: lost.join('\n') });
+  }
+  return sections.map(({ text }) => text).join('\n\n');
 }

@@ -12,7 +12,7 @@ import { hasSections } from './notes-document';
 import type { NotesMeta } from './notes-meta';
 import { type NotesKind, quickSummary, type Spoken } from './quick-summary';
 import { detectSummaryWriter } from './replace-summary';
-import { revisedSummary, summaryUnchanged } from './revised-summary';
+import { revisedSummary, summaryUnchanged, withLostLines } from './revised-summary';
 
 export type WrittenNotes = {
   /** As markdown. */
@@ -110,10 +110,13 @@ export async function askForNotes(
 /** Has the service change a summary. Throws if the service fails, or if its answer isn't a summary. */
 export async function reviseSummary({
   tavlo,
+  isEdited,
   ...given
 }: {
   tavlo: RunHostedAiTask | null;
   summary: string;
+  /** The summary contains the user's own words. */
+  isEdited: boolean;
   instruction: string;
 }): Promise<string> {
   const [summary, instruction] = [given.summary.trim(), given.instruction.trim()];
@@ -129,5 +132,5 @@ export async function reviseSummary({
   });
   const revised = revisedSummary(summary, changed, instruction);
   if (revised === null) throw summaryUnchanged();
-  return revised;
+  return isEdited ? withLostLines(revised, summary, instruction) : revised;
 }

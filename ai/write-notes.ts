@@ -149,7 +149,7 @@ export function createNotesWriter({ router, libraryContext, tags, ...parts }: Ou
         meta: { ...meta, revisionRequest: instruction.trim(), localUsageTask: 'summary_update' },
         isAiOn: productEnabled(ai),
         askService: async () => ({
-          summary: await reviseSummary({ tavlo: ai.tavlo, summary, instruction }),
+          summary: await reviseSummary({ tavlo: ai.tavlo, summary, isEdited, instruction }),
           title: null,
           // If nothing may be sent, on-device AI makes the change.
           ...(!ai.tavlo && { unreachable: true as const }),
