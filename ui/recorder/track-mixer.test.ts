@@ -1,18 +1,35 @@
+import { execFile } from 'node:child_process';
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { promisify } from 'node:util';
 import { build } from 'esbuild';
-import type { Browser } from 'playwright-core';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import type { Browser, Page } from 'playwright-core';
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { openBrowser } from '../../tests/browser';
+import { startSpeakers } from '../../tests/desktop';
+import { makeMedia } from '../../tests/media';
 import type { createTrackMixer as CreateTrackMixer } from './track-mixer';
 
 declare const createTrackMixer: typeof CreateTrackMixer;
 
+const run = promisify(execFile);
+const folder = mkdtempSync(join(tmpdir(), 'tavlo-mixer-'));
+let soundServer: Awaited<ReturnType<typeof startSpeakers>>;
 let browser: Browser;
+let page: Page;
 beforeAll(async () => {
+  soundServer = await startSpeakers();
+  for (const [name, value] of Object.entries(soundServer.environment)) vi.stubEnv(name, value);
+  await run('pactl', ['load-module', 'module-null-sink', 'sink_name=room']);
+  await run('pactl', ['load-module', 'module-remap-source', 'source_name=desk', 'master=room.monitor']);
+  await run('pactl', ['set-default-source', 'desk']);
   browser = await openBrowser(['--autoplay-policy=no-user-gesture-required']);
-});
-afterAll(() => browser?.close());
-
-test('loses no sound while the page is busy for seconds', async () => {
+  const context = await browser.newContext({ permissions: ['microphone'] });
+  page = await context.newPage();
+  // Only secure pages may use a microphone.
+  await page.route('http://localhost/', (route) => route.fulfill({ contentType: 'text/html', body: '' }));
+  await page.goto('http://localhost/');
   const contents = `import { createTrackMixer } from './track-mixer'; Object.assign(window, { createTrackMixer })`;
   const { outputFiles } = await build({
     stdin: { contents, resolveDir: __dirname, loader: 'ts' },
@@ -20,8 +37,16 @@ test('loses no sound while the page is busy for seconds', async () => {
     format: 'iife',
     write: false,
   });
-  const page = await browser.newPage();
   await page.addScriptTag({ content: outputFiles[0]?.text });
+});
+afterAll(async () => {
+  await browser?.close();
+  await soundServer?.stop();
+  vi.unstubAllEnvs();
+  rmSync(folder, { recursive: true, force: true });
+});
+
+test('loses no sound while the page is busy for seconds', async () => {
   const silentMs = await page.evaluate(async () => {
     const context = new AudioContext();
     const microphone = context.createMediaStreamDestination();
@@ -50,4 +75,44 @@ test('loses no sound while the page is busy for seconds', async () => {
   });
   // On a busy computer, the browser itself loses some sound.
   expect(silentMs).toBeLessThan(500);
+});
+
+/** Returns how loud each side of the microphone is, in decibels, in every hundredth of a second with sound. */
+async function levelsOf(speech: string, processing: boolean): Promise<[left: number, right: number][]> {
+  await page.evaluate(async (on) => {
+    const audio = { noiseSuppression: on, echoCancellation: on, autoGainControl: on };
+    const [track] = (await navigator.mediaDevices.getUserMedia({ audio })).getTracks();
+    const pieces: Float32Array[][] = [];
+    const hearing = createTrackMixer(({ planes }) => pieces.push(planes));
+    hearing.listen('microphone', track as MediaStreamTrack);
+    Object.assign(window, {
+      async endListening() {
+        await hearing.finish(performance.now());
+        hearing.close();
+        track?.stop();
+        const [left = [], right = []] = [0, 1].map((side) => pieces.flatMap((planes) => [...(planes[side] ?? [])]));
+        const levelAt = (plane: number[], at: number) => {
+          const power = plane.slice(at, at + 480).reduce((sum, sample) => sum + sample ** 2, 0) / 480;
+          return 10 * Math.log10(power + 1e-12);
+        };
+        const levels = left.flatMap((_, at) => (at % 480 === 0 ? [[levelAt(left, at), levelAt(right, at)]] : []));
+        return levels.filter((level) => Math.max(...level) > -50);
+      },
+    });
+  }, processing);
+  await run('paplay', ['--device=room', speech]);
+  return page.evaluate('endListening()');
+}
+
+const TALK = [
+  'Good morning everybody and welcome to the lesson. Today we talk about the budget and the plan.',
+  'Then we look at the numbers and decide what to do. After that we practise the second piece together.',
+].map((text) => ({ text }));
+
+test('records a microphone in the first of two inputs on both sides', async () => {
+  const also = ['-af', 'volume=-8dB,pan=stereo|c0=c0', '-ac', '2'];
+  const speech = makeMedia(join(folder, 'left.wav'), { picture: false, spoken: TALK.slice(0, 1), also });
+  const levels = await levelsOf(speech, false);
+  expect(levels.length).toBeGreaterThan(100);
+  for (const [left, right] of levels.slice(5)) expect(right).toBeCloseTo(left, 1);
 });

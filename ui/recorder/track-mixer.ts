@@ -1,3 +1,4 @@
+import { createCentring } from './one-sided';
 import { createSoundTimeline, type SoundPiece } from './sound-timeline';
 import { readTrack } from './track-reader';
 
@@ -41,6 +42,8 @@ export function createTrackMixer(onSound: (piece: SoundPiece) => void) {
     listen(name: string, track: MediaStreamTrack) {
       readers.get(name)?.();
       heard.set(track, { until: performance.now(), turns: 0 });
+      // Music from the computer may be one-sided on purpose.
+      const correct = name === 'microphone' ? createCentring() : (planes: Float32Array[]) => planes;
       const end = readTrack<AudioData>({
         track,
         waiting: SOUNDS_WAITING,
@@ -52,7 +55,7 @@ export function createTrackMixer(onSound: (piece: SoundPiece) => void) {
             return plane;
           });
           data.close();
-          heard.set(track, { until: timeline.add(name, planes, sampleRate, takenAt), turns: 0 });
+          heard.set(track, { until: timeline.add(name, correct(planes, sampleRate), sampleRate, takenAt), turns: 0 });
         },
         ended: () => heard.delete(track),
       });
