@@ -12,8 +12,8 @@ const BLUETOOTH = /bluetooth|hands-?free|galaxy buds|\b(?:airpods|headset|hfp|a2
 export const isBluetoothInput = (label = '') => BLUETOOTH.test(label);
 
 /**
- * The browser's gain control is used although it makes the first seconds of speech up to 12 dB too loud: it starts with
- * a high gain and adapts only to speech. Without it, quiet microphones would stay quiet.
+ * The browser's gain control is used although it makes the first words too loud, which `createFirstWordsLimiter`
+ * corrects. Without it, quiet microphones would stay quiet.
  */
 export function micConstraints(deviceId?: string, noiseSuppression = true): MediaTrackConstraints {
   return {

@@ -109,6 +109,18 @@ const TALK = [
   'Then we look at the numbers and decide what to do. After that we practise the second piece together.',
 ].map((text) => ({ text }));
 
+/** Returns the mean level of some moments of the left side. */
+const loudness = (levels: number[][]) =>
+  10 * Math.log10(levels.reduce((sum, [left = 0]) => sum + 10 ** (left / 10), 0) / levels.length);
+
+test('records the first words of a user about as loud as the rest', async () => {
+  const speech = makeMedia(join(folder, 'talk.wav'), { picture: false, spoken: TALK, also: ['-af', 'volume=-8dB'] });
+  const levels = await levelsOf(speech, true);
+  const louder = loudness(levels.slice(0, 150)) - loudness(levels.slice(500));
+  expect(louder).toBeGreaterThan(-2);
+  expect(louder).toBeLessThan(9);
+});
+
 test('records a microphone in the first of two inputs on both sides', async () => {
   const also = ['-af', 'volume=-8dB,pan=stereo|c0=c0', '-ac', '2'];
   const speech = makeMedia(join(folder, 'left.wav'), { picture: false, spoken: TALK.slice(0, 1), also });

@@ -1,3 +1,4 @@
+import { createFirstWordsLimiter } from './first-words';
 import { createCentring } from './one-sided';
 import { createSoundTimeline, type SoundPiece } from './sound-timeline';
 import { readTrack } from './track-reader';
@@ -7,6 +8,14 @@ const SOUNDS_WAITING = 500;
 const DELIVER_EVERY_MS = 100;
 /** How long to wait for the sound of a device. After that, it is taken to be silent. */
 const ARRIVES_WITHIN_MS = 2000;
+
+type Correction = (planes: Float32Array[], sampleRate: number) => Float32Array[];
+
+/** Corrects what is wrong with the sound of a microphone. All other sounds stay as they are. */
+function correctionFor(name: string, track: MediaStreamTrack): Correction {
+  if (name !== 'microphone') return (planes) => planes;
+  return track.getSettings().autoGainControl ? createFirstWordsLimiter() : createCentring();
+}
 
 /**
  * Mixes several tracks into one sound without gaps. Each track is placed by the time at which it was captured, on the
@@ -42,8 +51,7 @@ export function createTrackMixer(onSound: (piece: SoundPiece) => void) {
     listen(name: string, track: MediaStreamTrack) {
       readers.get(name)?.();
       heard.set(track, { until: performance.now(), turns: 0 });
-      // Music from the computer may be one-sided on purpose.
-      const correct = name === 'microphone' ? createCentring() : (planes: Float32Array[]) => planes;
+      const correct = correctionFor(name, track);
       const end = readTrack<AudioData>({
         track,
         waiting: SOUNDS_WAITING,
