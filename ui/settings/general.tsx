@@ -86,6 +86,18 @@ export function RecordingCard({ settings, change }: SettingsCardProps) {
           />
         </div>
         <div className="setting-row">
+          <div>
+            <b>{t('noiseSuppression')}</b>
+            <p className="quiet">{t('noiseSuppressionHelp')}</p>
+          </div>
+          <Toggle
+            bare
+            label={t('noiseSuppression')}
+            on={settings.micNoiseSuppression}
+            onClick={() => change({ micNoiseSuppression: !settings.micNoiseSuppression })}
+          />
+        </div>
+        <div className="setting-row">
           <b>{t('zoom')}</b>
           {mouseZoom && (
             <ChoiceRow

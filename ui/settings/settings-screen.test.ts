@@ -9,6 +9,7 @@ const SETTINGS = {
   quality: 'huge',
   meetingDetect: false,
   meetingAutoRecord: 'audio',
+  micNoiseSuppression: true,
   mouseZoom: false,
   clickBounce: false,
   hotkeys: { showBar: 'off' },
@@ -42,6 +43,7 @@ test('saves each click at once, and shows only what was saved', async () => {
   expect(await page.getByRole('button', { name: 'Compact' }).getAttribute('aria-pressed')).toBe('true');
   // This must also turn off "Auto record", or Tavlo would go on asking about meetings.
   await page.getByRole('button', { name: 'Detect meetings', pressed: true }).click();
+  await page.getByRole('button', { name: 'Noise suppression', pressed: true }).click();
   await page.getByRole('button', { name: 'Dark' }).click();
   await page.getByText('Saved.').waitFor();
   expect(await page.evaluate(() => document.documentElement.className)).toContain('theme-dark');
@@ -69,6 +71,7 @@ test('saves each click at once, and shows only what was saved', async () => {
   await page.getByLabel('Postgres URL').waitFor();
   expect(await saves()).toEqual([
     { meetingDetect: false, meetingAutoRecord: 'off' },
+    { micNoiseSuppression: false },
     { darkMode: true },
     { mouseZoom: true },
     { destination: 'local', database: 'postgres', postgresUrl: 'postgresql://here' },

@@ -214,6 +214,8 @@ export default {
   compactNote: 'نحو 9 ميغابايت في الدقيقة',
   balancedNote: 'نحو 20 ميغابايت في الدقيقة',
   sharpNote: 'نحو 45 ميغابايت في الدقيقة',
+  noiseSuppression: 'كتم الضوضاء',
+  noiseSuppressionHelp: 'أوقفه لتسجيل الموسيقى، واستخدم سماعات الرأس.',
   zoom: 'التكبير',
   zoomSpeed: 'سرعة التكبير',
   speed: 'السرعة',

@@ -219,6 +219,8 @@ export default {
   compactNote: 'Asi 9 MB za minutu',
   balancedNote: 'Asi 20 MB za minutu',
   sharpNote: 'Asi 45 MB za minutu',
+  noiseSuppression: 'Potlačení šumu',
+  noiseSuppressionHelp: 'Pro nahrávání hudby ho vypněte a použijte sluchátka.',
   zoom: 'Přiblížení',
   zoomSpeed: 'Rychlost přiblížení',
   speed: 'Rychlost',

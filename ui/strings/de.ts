@@ -227,6 +227,8 @@ export default {
   compactNote: 'Etwa 9 MB pro Minute',
   balancedNote: 'Etwa 20 MB pro Minute',
   sharpNote: 'Etwa 45 MB pro Minute',
+  noiseSuppression: 'Rauschunterdrückung',
+  noiseSuppressionHelp: 'Für Musikaufnahmen ausschalten und Kopfhörer benutzen.',
   zoom: 'Zoom',
   zoomSpeed: 'Zoomgeschwindigkeit',
   speed: 'Geschwindigkeit',

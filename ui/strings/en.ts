@@ -248,6 +248,8 @@ export const en = {
   compactNote: 'About 9 MB per minute',
   balancedNote: 'About 20 MB per minute',
   sharpNote: 'About 45 MB per minute',
+  noiseSuppression: 'Noise suppression',
+  noiseSuppressionHelp: 'Turn this off to record music, and use headphones.',
   zoom: 'Zoom',
   zoomSpeed: 'Zoom speed',
   speed: 'Speed',

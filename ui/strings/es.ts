@@ -225,6 +225,8 @@ export default {
   compactNote: 'Unos 9 MB por minuto',
   balancedNote: 'Unos 20 MB por minuto',
   sharpNote: 'Unos 45 MB por minuto',
+  noiseSuppression: 'Supresión de ruido',
+  noiseSuppressionHelp: 'Desactívala para grabar música y usa auriculares.',
   zoom: 'Zoom',
   zoomSpeed: 'Velocidad del zoom',
   speed: 'Velocidad',

@@ -225,6 +225,8 @@ export default {
   compactNote: 'Environ 9 Mo par minute',
   balancedNote: 'Environ 20 Mo par minute',
   sharpNote: 'Environ 45 Mo par minute',
+  noiseSuppression: 'Suppression du bruit',
+  noiseSuppressionHelp: 'Désactivez-la pour enregistrer de la musique et utilisez un casque.',
   zoom: 'Zoom',
   zoomSpeed: 'Vitesse du zoom',
   speed: 'Vitesse',

@@ -226,6 +226,8 @@ export default {
   compactNote: 'Circa 9 MB al minuto',
   balancedNote: 'Circa 20 MB al minuto',
   sharpNote: 'Circa 45 MB al minuto',
+  noiseSuppression: 'Soppressione del rumore',
+  noiseSuppressionHelp: 'Disattivala per registrare musica e usa le cuffie.',
   zoom: 'Zoom',
   zoomSpeed: 'Velocità dello zoom',
   speed: 'Velocità',

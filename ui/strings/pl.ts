@@ -223,6 +223,8 @@ export default {
   compactNote: 'Około 9 MB na minutę',
   balancedNote: 'Około 20 MB na minutę',
   sharpNote: 'Około 45 MB na minutę',
+  noiseSuppression: 'Tłumienie szumów',
+  noiseSuppressionHelp: 'Wyłącz je, aby nagrywać muzykę, i użyj słuchawek.',
   zoom: 'Powiększenie',
   zoomSpeed: 'Szybkość powiększania',
   speed: 'Szybkość',

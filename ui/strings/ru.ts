@@ -223,6 +223,8 @@ export default {
   compactNote: 'Около 9 МБ в минуту',
   balancedNote: 'Около 20 МБ в минуту',
   sharpNote: 'Около 45 МБ в минуту',
+  noiseSuppression: 'Шумоподавление',
+  noiseSuppressionHelp: 'Отключите для записи музыки и используйте наушники.',
   zoom: 'Приближение',
   zoomSpeed: 'Скорость приближения',
   speed: 'Скорость',

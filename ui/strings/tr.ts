@@ -218,6 +218,8 @@ export default {
   compactNote: 'Dakikada yaklaşık 9 MB',
   balancedNote: 'Dakikada yaklaşık 20 MB',
   sharpNote: 'Dakikada yaklaşık 45 MB',
+  noiseSuppression: 'Gürültü engelleme',
+  noiseSuppressionHelp: 'Müzik kaydetmek için kapatın ve kulaklık kullanın.',
   zoom: 'Yakınlaştırma',
   zoomSpeed: 'Yakınlaştırma hızı',
   speed: 'Hız',

@@ -207,6 +207,8 @@ export default {
   compactNote: '每分钟约 9 MB',
   balancedNote: '每分钟约 20 MB',
   sharpNote: '每分钟约 45 MB',
+  noiseSuppression: '降噪',
+  noiseSuppressionHelp: '录制音乐时请关闭，并使用耳机。',
   zoom: '缩放',
   zoomSpeed: '缩放速度',
   speed: '速度',
