@@ -84,7 +84,7 @@ export function resizedBar(bar: Rectangle, { width = bar.width, height = bar.hei
 type Outside = {
   state: RecorderState;
   bridge: { push: CapturePush };
-  displays: Pick<Displays, 'all' | 'primary' | 'hidesOtherPrograms'>;
+  displays: Pick<Displays, 'all' | 'primary' | 'nearestTo' | 'hidesOtherPrograms'>;
   relay: Pick<RecorderRelay, 'sendRecorderControl' | 'stroke'>;
   escapeKey: Pick<EscapeKey, 'armDrawEscape'>;
   /** Shows and hides the bar of a meeting, which uses the same flag. */
@@ -124,9 +124,17 @@ export function createRecordingBar(parts: Outside) {
     return shown;
   }
 
+  /**
+   * On Wayland, only the desktop knows which screen it shares. The user can show us by moving the bar there. Then they
+   * also draw on that screen.
+   */
   function rememberOverlayBar() {
     const window = overlay();
-    if (window && !state.drawModeOn && !state.overlayFilled) state.overlayBarBounds = window.bounds();
+    if (!window || state.drawModeOn || state.overlayFilled) return;
+    const bar = window.bounds();
+    state.overlayBarBounds = bar;
+    if (!state.captureGrant?.desktopAsks) return;
+    state.selectedDisplayId = displays.nearestTo({ x: bar.x + bar.width / 2, y: bar.y + bar.height / 2 }).id;
   }
 
   function placeOverlay(drawing = state.drawModeOn) {
