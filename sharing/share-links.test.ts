@@ -118,6 +118,20 @@ test('a recording has only one page online, which stays until there is a new one
   expect(services.calls.slice(before).some(({ path }) => path.includes(String(adminShareId)))).toBe(true);
 });
 
+test('the page has the name that the recording got during its upload', async () => {
+  const { requestShareUpload } = account;
+  const rename = (title: string) => library.catalogue.run(`UPDATE recordings SET title = '${title}'`);
+  const uploading = vi.spyOn(account, 'requestShareUpload').mockImplementation(async (...wanted) => {
+    await rename('Photosynthesis');
+    return requestShareUpload(...wanted);
+  });
+  const { watchUrl = '' } = await links.createShareLinks('film_1', CONSENT);
+  uploading.mockRestore();
+  await rename('Demo');
+  expect(await (await fetch(watchUrl)).text()).toContain('<title>Photosynthesis');
+  await links.revokeShareLinksFor('film_1');
+});
+
 test("deletes what was uploaded if the link can't be made, also in the user's own bucket", async () => {
   const bucket = await startBucket();
   const keys = { s3AccessKey: 'access-key', s3Secret: 'secret' };
