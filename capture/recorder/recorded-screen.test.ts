@@ -9,7 +9,7 @@ const SCREEN: CaptureSource = { id: 'screen:2', kind: 'screen', title: 'Screen 2
 /** The ids of the displays after each change, and the seconds until the next change. */
 type Changes = [ids: string, seconds: number][];
 
-test.each<[string, Changes, RecordedScreen[], Partial<CaptureSource>?]>([
+test.each<[string, Changes, RecordedScreen[], Partial<CaptureSource>?, pausedForSeconds?: number]>([
   ['another screen is disconnected', [['2', 20]], []],
   [
     'it is disconnected for a moment',
@@ -37,6 +37,17 @@ test.each<[string, Changes, RecordedScreen[], Partial<CaptureSource>?]>([
     ],
     ['away', 'gone', 'there', 'away', 'there'],
   ],
+  [
+    'it is disconnected during a pause',
+    [
+      ['1', 600],
+      ['12', 20],
+    ],
+    ['away', 'there'],
+    {},
+    600,
+  ],
+  ['it is still disconnected after a pause', [['1', 620]], ['away', 'gone'], {}, 600],
   ['only a window on it is recorded', [['1', 20]], [], { id: 'window:7', kind: 'window' }],
   [
     'the desktop has chosen it, and its number is unknown',
@@ -44,8 +55,9 @@ test.each<[string, Changes, RecordedScreen[], Partial<CaptureSource>?]>([
     [],
     { id: 'screen:shared', displayId: undefined, desktopAsks: true },
   ],
-])('reports whether the recorded screen is there when %s', (_name, changes, expected, source) => {
+])('reports whether the recorded screen is there when %s', (_name, changes, expected, source, pausedForSeconds = 0) => {
   vi.useFakeTimers();
+  const pauseEnds = Date.now() + pausedForSeconds * 1_000;
   let ids = '12';
   let changed = () => {};
   const displays = {
@@ -56,7 +68,8 @@ test.each<[string, Changes, RecordedScreen[], Partial<CaptureSource>?]>([
     },
   };
   const told: RecordedScreen[] = [];
-  const end = watchRecordedScreen({ ...SCREEN, ...source }, displays, (screen) => told.push(screen));
+  const isPaused = () => Date.now() < pauseEnds;
+  const end = watchRecordedScreen({ ...SCREEN, ...source }, displays, (screen) => told.push(screen), isPaused);
   for (const [now, seconds] of changes) {
     ids = now;
     changed();

@@ -13,18 +13,24 @@ export function watchRecordedScreen(
   source: CaptureSource | null,
   displays: Pick<Displays, 'all' | 'onChange'>,
   tell: (screen: RecordedScreen) => void,
+  isPaused: () => boolean,
 ): Unsubscribe {
   // A recorded window just moves to another screen, and only the desktop knows which screen it shares.
   if (source?.kind !== 'screen' || source.desktopAsks) return () => {};
   let isThere = true;
   let waiting: NodeJS.Timeout | undefined;
 
+  /** During a pause, nobody needs the screen. A projector may be off for the whole break between two lessons. */
+  function waitForIt() {
+    waiting = setTimeout(() => (isPaused() ? waitForIt() : tell('gone')), BACK_WITHIN_MS);
+  }
+
   function look() {
     const isThereNow = displays.all().some(({ id }) => id === source?.displayId);
     if (isThereNow === isThere) return;
     isThere = isThereNow;
     clearTimeout(waiting);
-    if (!isThere) waiting = setTimeout(() => tell('gone'), BACK_WITHIN_MS);
+    if (!isThere) waitForIt();
     tell(isThere ? 'there' : 'away');
   }
 

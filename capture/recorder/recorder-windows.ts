@@ -82,7 +82,8 @@ export function createRecorderWindows(parts: Outside) {
       bridge.push(window, 'onRecordedScreen', screen);
       if (screen === 'gone') inBackground('tavlo: could not tell that a screen is gone', notifyScreenGone);
     };
-    window.on('closed', watchRecordedScreen(state.captureGrant, displays, tellOfScreen));
+    const isPaused = () => recorder.status.paused === true;
+    window.on('closed', watchRecordedScreen(state.captureGrant, displays, tellOfScreen, isPaused));
     const lost = () => {
       if (state.recorder === recorder) onLost();
     };
