@@ -139,7 +139,7 @@ export function createCaptureRecovery(parts: Outside) {
     await moveNotes(entry, row.video_path);
     await forgetMoveRecord(dir);
     // These jobs are noted before the folder is removed, because nothing else remembers them afterwards.
-    after.enqueueLibraryMp4(id);
+    after.enqueueLibraryMp4(id, row.video_path);
     after.settleScreenCapture({ session: entry.session, recordingId: id, segments: [] });
     await staging.remove(dir);
 
@@ -157,7 +157,7 @@ export function createCaptureRecovery(parts: Outside) {
       after.settleScreenCapture({ session: entry.session, recordingId: entry.id, segments: [] });
       await forgetMoveRecord(entry.dir);
     }
-    after.enqueueLibraryMp4(entry.id);
+    after.enqueueLibraryMp4(entry.id, stored.video_path ?? '');
   }
 
   async function settle(entry: LeftCapture, { quietly }: How) {

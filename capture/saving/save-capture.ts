@@ -40,7 +40,7 @@ export type FinishRequest = {
 /** The work that follows a capture. */
 export type AfterCapture = {
   /** Converts the recording for the library, and encrypts it. */
-  enqueueLibraryMp4: (recordingId: string) => void;
+  enqueueLibraryMp4: (recordingId: string, film: string) => void;
   /** Transcribes the recording, and frees what live transcription still holds. */
   settleScreenCapture: (capture: {
     /** Missing if the capture is no longer in memory, as after a restart or a failed recovery. */
@@ -169,7 +169,7 @@ export function createSaveCapture(parts: Outside) {
     void settled.storing(async () => {
       // A piece can still arrive during the save. This is rare: recorders send their last one before they ask for it.
       await session.writes;
-      inBackground(AFTER_CAPTURE, () => after.enqueueLibraryMp4(id));
+      inBackground(AFTER_CAPTURE, () => after.enqueueLibraryMp4(id, row.video_path));
       inBackground(AFTER_CAPTURE, () => after.settleScreenCapture({ session, recordingId: id, segments }));
     });
     return after.speechToolsReady() ? { ...view, transcribe_pending: true } : view;

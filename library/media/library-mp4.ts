@@ -16,6 +16,8 @@ type Mp4Job = {
   id: string;
   /** The account that owns the recording. Notes of earlier versions don't have it. */
   accountId?: string;
+  /** The film of a capture that has just been saved. */
+  film?: string;
   /**
    * The file that was replaced by the MP4 and may still exist, and `by`, the key of the MP4. Notes of earlier versions
    * don't have that key.

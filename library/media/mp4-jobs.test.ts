@@ -167,19 +167,20 @@ test("leaves a film alone that FFmpeg can't read, and doesn't try forever", asyn
   expect(protectAtRest).toHaveBeenLastCalledWith(path);
 });
 
-test('leaves nothing behind and loses nothing if the account changes or the recording is deleted', async () => {
-  makeMedia(await addRecording('a', 'Demo.webm'), { streamed: true });
+test('leaves nothing behind or readable, and loses nothing, if the account changes or the recording is deleted', async () => {
+  const path = makeMedia(await addRecording('a', 'Demo.webm'), { streamed: true });
   // Makes the conversion hang, because that of such a short film would be over too soon.
   replaceFfmpeg(`for made; do :; done
 case "$made" in *-library.mp4*) echo half > "$made"; exec sleep 600 ;; esac
 exec "${ffmpegBin()}" "$@"`);
   const isConverting = () => vi.waitFor(() => expect(videos().join()).toContain('a-library.mp4'));
-  const cutOff = jobs.enqueueLibraryMp4('a');
+  const cutOff = jobs.enqueueLibraryMp4('a', path);
   await isConverting();
   accountId = 'bob';
   recorded.recordings.work.resume();
   await expect(cutOff).rejects.toMatchObject({ code: 'ACCOUNT_CHANGED' });
   expect(videos()).toEqual(['Demo.webm']);
+  await vi.waitFor(() => expect(protectAtRest).toHaveBeenCalledExactlyOnceWith(path));
   expect(listJobs(notes())).toHaveLength(1);
 
   accountId = 'ann';
