@@ -102,6 +102,8 @@ test('finds old calls with a person, first those whose notes say something about
     'Participants: Cleo Cruz\n\nCleo wants two.',
     'Participants: Cleo Cruz\n\nThe price is fine.',
   ]);
+  // Calls on one day can have the same title, so each text has to say whose it is.
+  expect(found.filter(({ text }) => !text.startsWith('Participants: Cleo Cruz\n\n'))).toEqual([]);
 });
 
 test.each([

@@ -134,7 +134,7 @@ function findingsIn(excerpts: string): Finding[] {
     // The summaries contain the same tasks.
     if (kind === 'action') return [];
     if (kind === 'transcript') {
-      const lines = body.replace(/^Participants:[^[]*/, '').replace(/ (?=\[[\d:]+\] )/g, '\n');
+      const lines = body.replace(/^Participants:.*/, '').replace(/ (?=\[[\d:]+\] )/g, '\n');
       return sentencesOf(lines).map((sentence) => {
         const promise = promiseIn(taskIn(sentence) ?? '');
         return { text: promise ?? sentence.text, source, isPromise: promise !== null };
