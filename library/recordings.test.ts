@@ -212,6 +212,10 @@ test('tags keep their first spelling, and a capture for AI keeps its own tag', a
   await catalogue.run("INSERT INTO meetings (id, tags) VALUES ('m', '[\"élan\"]')");
   const known = ['Captured for AI', 'Design', 'Design Review', 'élan', 'Ölfarben'];
   expect(await recordings.tags.knownTagNames()).toEqual(known);
+  // A tag can be the name of a client, and must be gone with the last recording that has it.
+  await catalogue.run('UPDATE meetings SET tags = ?', ['["Design"]']);
+  await recordings.deleteRecording('a');
+  expect(await recordings.tags.knownTagNames()).toEqual(['Captured for AI', 'Design']);
 });
 
 test('lists a film at once that was dropped into the folder, and can rename, tag, note and delete it', async () => {

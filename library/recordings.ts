@@ -216,6 +216,7 @@ export function createRecordings({ catalogue, connection, settings, scan, ...giv
       removeRecording(context, id, (row) => removeRest(context, id, row, before !== null)),
     );
     if (before) deleteWhenBack({ id, accountId: context.accountId, files: leftOf(before) });
+    await tags.forgetUnused(context, parseTags(before?.tags));
     return { ok: true, local: true, onlineRevoked, unregistered };
   }
 

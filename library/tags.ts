@@ -1,5 +1,5 @@
 import type { LibraryContext } from '../account/library-context';
-import type { Catalogue } from './catalogue/catalogue';
+import type { Catalogue, CatalogueStatement } from './catalogue/catalogue';
 import type { CatalogueWrite } from './catalogue/catalogue-write';
 import { isAiFolderMime, type RecordingRow } from './recording-view';
 
@@ -108,6 +108,18 @@ export function createTags({ catalogue, write, catalogueAll, ideas }: Outside) {
       await write(context, ['INSERT INTO tags (name) VALUES (?) ON CONFLICT DO NOTHING', [name]]);
       // Another computer may have just stored it in another spelling.
       return (await known())?.name ?? name;
+    },
+
+    /**
+     * Forgets the tags of a deleted recording or meeting if no other one has them. A tag can be the name of a client,
+     * and would still be suggested for others.
+     */
+    async forgetUnused(context: LibraryContext, names: string[]): Promise<void> {
+      const applied = await appliedNames();
+      const unused = names.filter((name) => !applied.includes(name));
+      if (unused.length === 0) return;
+      const forget = unused.map((name): CatalogueStatement => ['DELETE FROM tags WHERE name = ?', [name]]);
+      await write(context, ...forget).catch((error) => console.warn('tavlo: deleted tags are still suggested', error));
     },
 
     async knownTagNames(): Promise<string[]> {

@@ -6,6 +6,7 @@ import { createLateDeletion } from '../library/late-deletion';
 import type { Job, Work } from '../library/run-work';
 import { safeFileId } from '../library/safe-file-id';
 import { requireConnectedDrive } from '../library/storage';
+import type { Tags } from '../library/tags';
 import type { FinishMeeting } from './finish-meeting';
 import type { MeetingRecords } from './meeting-records';
 
@@ -13,6 +14,7 @@ type Outside = {
   userData: string;
   library: () => LibraryPlace;
   work: Pick<Work, 'whileDeleting' | 'add'>;
+  tags: Pick<Tags, 'forgetUnused'>;
   records: MeetingRecords;
   finishing: Pick<FinishMeeting, 'forget'>;
   revokeShareLinksFor: (meetingId: string) => Promise<unknown>;
@@ -44,6 +46,7 @@ export function createDeleteMeeting({ records, finishing, ...parts }: Outside) {
       removeExchangeFiles(safeFileId(id));
     });
     deleteWhenBack({ id, accountId: context.accountId, folder: meeting.folder_path });
+    await parts.tags.forgetUnused(context, meeting.tags);
     return true;
   };
 }

@@ -244,6 +244,7 @@ export function createMeetings(parts: MeetingsParts) {
     userData: parts.userData,
     library: settings.current,
     work: library.recordings.work,
+    tags: library.recordings.tags,
     records,
     finishing,
     revokeShareLinksFor: parts.revokeShareLinksFor,

@@ -30,7 +30,7 @@ const READABLE: [place: RegExp, why: string][] = [
   [/\/data\/accounts\/[^/]+\/murri\.sqlite: (?!echidna)/, 'the catalogue holds notes, tags and transcripts'],
 ];
 
-/** What remains of a deleted film: the user's own copy, and its tags, which other recordings can use. */
+/** What remains of a deleted film: the user's own copy, and its tags, in the list of changes for a shared catalogue. */
 const STAYS = /\/Videos\/[^/]+\.mp4: pink$|\/murri\.sqlite: kitchen$/;
 
 let disk: string;
