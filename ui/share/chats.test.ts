@@ -72,6 +72,9 @@ test('shows the addresses of people who have the same name and title', async () 
   const details = page.locator('.contact-list .quiet');
   await details.first().waitFor();
   expect(await details.allTextContents()).toEqual([...omars.map(({ email }) => email), 'Engineer']);
+  // The user can still find out which one they have picked.
+  await page.getByText('omar.said@northwind.example').click();
+  await page.getByTitle('omar.said@northwind.example').waitFor();
 });
 
 test("sends to people in Slack one after another, and retries only with those who haven't got it yet", async () => {
