@@ -12,6 +12,7 @@ import { type AddressInfo, createServer } from 'node:net';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { TLSSocket } from 'node:tls';
+import Sqlite from 'better-sqlite3';
 import { afterAll, beforeAll, beforeEach, describe, expect, test, vi } from 'vitest';
 import { redactSensitiveUrl } from '../../core/redact-url';
 import { writeStateFile } from '../../core/state-file';
@@ -134,6 +135,20 @@ describe.each([
     expect(await db.get('SELECT duration_ms, size FROM annotations')).toEqual({ duration_ms: 0, size: 2.5 });
     await db.close();
   });
+});
+
+test('removes texts from the file that were deleted with an earlier version', async () => {
+  const path = join(folder, 'earlier.sqlite');
+  const earlier = new Sqlite(path);
+  earlier.exec(
+    "CREATE TABLE meetings (id TEXT, summary TEXT); INSERT INTO meetings VALUES ('a', 'Ms Miller divorces.')",
+  );
+  earlier.exec("INSERT INTO meetings VALUES ('b', 'The budget is approved.'); DELETE FROM meetings WHERE id = 'a'");
+  earlier.close();
+  const opened = await openSqliteFile(path);
+  expect(await opened.all('SELECT id FROM meetings', [])).toEqual([{ id: 'b' }]);
+  await opened.close();
+  expect(readFileSync(path, 'latin1')).not.toContain('Miller');
 });
 
 test('a process killed at any moment leaves a catalogue that opens, with whole transactions only', async () => {
