@@ -3,25 +3,30 @@ import { useEffect, useRef, useState } from 'react';
 const FOCUSABLE =
   'a[href], button:not([disabled]), input:not([disabled]), textarea:not([disabled]), select:not([disabled]), [tabindex]:not([tabindex="-1"])';
 
+const titleOf = (box: HTMLElement | null) => document.getElementById(box?.getAttribute('aria-labelledby') ?? '');
+
 /** The open dialogs. Only the topmost one handles keys. */
 const dialogs: unknown[] = [];
 
 /**
  * Keeps the keyboard focus inside an open dialog, closes it on Escape, and restores the focus afterwards.
  *
- * `step` is for dialogs with several steps. The control that led to the next one is often gone, and the focus with it.
- * The dialog then gets the focus itself, so that screen readers read its new title.
+ * If the control that has the focus disappears, for example because it led to the next step, the title gets the focus,
+ * so that screen readers read it. Orca would say nothing about the dialog itself, because that control was inside it.
  */
-export function useDialogKeys(onClose: () => void, step?: unknown) {
+export function useDialogKeys(onClose: () => void) {
   const box = useRef<HTMLDivElement>(null);
   const close = useRef(onClose);
   close.current = onClose;
   // Read before the first render, which may move the focus to a control of the dialog.
   const [before] = useState(() => document.activeElement as HTMLElement | null);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: after each step
   useEffect(() => {
-    if (dialogs.at(-1) === box && !box.current?.contains(document.activeElement)) box.current?.focus();
-  }, [step]);
+    if (dialogs.at(-1) !== box || box.current?.contains(document.activeElement)) return;
+    const title = titleOf(box.current);
+    if (!title) return;
+    title.tabIndex = -1;
+    title.focus({ preventScroll: true });
+  });
   useEffect(() => {
     const focusable = () => [...(box.current?.querySelectorAll<HTMLElement>(FOCUSABLE) ?? [])];
     if (!box.current?.contains(document.activeElement)) focusable()[0]?.focus();
@@ -37,8 +42,9 @@ export function useDialogKeys(onClose: () => void, step?: unknown) {
       if (event.key !== 'Tab') return;
       const stops = focusable();
       const [edge, next] = event.shiftKey ? [stops[0], stops.at(-1)] : [stops.at(-1), stops[0]];
-      const outside = document.activeElement === box.current || !box.current?.contains(document.activeElement);
-      if (!next || (document.activeElement !== edge && !outside)) return;
+      const focused = document.activeElement;
+      const outside = focused === titleOf(box.current) || !box.current?.contains(focused);
+      if (!next || (focused !== edge && !outside)) return;
       event.preventDefault();
       next.focus();
     };
@@ -47,7 +53,7 @@ export function useDialogKeys(onClose: () => void, step?: unknown) {
       window.removeEventListener('keydown', press, true);
       dialogs.splice(dialogs.indexOf(box), 1);
       // A dialog that opens next already has the focus.
-      if (document.activeElement === document.body) before?.focus({ preventScroll: true });
+      if (!document.activeElement?.closest('[role=dialog]')) before?.focus({ preventScroll: true });
     };
   }, [before]);
   return box;

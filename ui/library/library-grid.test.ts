@@ -121,10 +121,13 @@ test("restores the library's scroll position after the editor, and opens and foc
   await page.locator('.recording-card').first().waitFor();
   await stage.evaluate((scroller) => scroller.scrollTo(0, 3000));
   await page.locator('[data-id="take-0"]').waitFor({ state: 'detached' });
+  const library = await page.locator('.pane').elementHandle();
   await page.locator('.cover').last().click();
   await page.getByRole('button', { name: 'Back', exact: true }).waitFor();
   expect(await place()).toBe(0);
-  expect(await stage.evaluate((main) => main === document.activeElement)).toBe(true);
+  // Orca says nothing about an element that contained the cover.
+  expect(await page.locator('.pane').evaluate((pane) => pane === document.activeElement)).toBe(true);
+  expect(await library?.evaluate((pane) => pane.isConnected)).toBe(false);
   await page.getByRole('button', { name: 'Back', exact: true }).click();
   await expect.poll(place).toBeGreaterThan(2000);
   await page.getByRole('button', { name: 'Meetings', exact: true }).click();

@@ -23,6 +23,8 @@ test('asks for what recording needs, explains a failed sign-in, and shows the fi
   expect(await page.evaluate(() => String(getSelection()))).toBe('');
   const goOn = page.getByRole('button', { name: 'Continue' });
   expect(await goOn.isDisabled()).toBe(true);
+  // The screen is already allowed, and its button had the focus until that was known.
+  await expect.poll(() => page.evaluate(() => document.activeElement?.textContent)).toBe('Allow recording');
 
   // The browser refuses the microphone at first, as a user may do by mistake.
   await allow(page, 'Microphone');

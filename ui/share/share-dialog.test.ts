@@ -92,6 +92,9 @@ test('creates a link for certain people, and keeps the dialog open until it is t
   await page.locator('[data-id=take-1]').getByRole('button', { name: 'Share' }).click();
   await page.screenshot({ path: 'build/photos/share.png' });
   await page.getByRole('button', { name: 'Create online link' }).click();
+  // Orca says nothing about the dialog itself, because the button that has just disappeared was inside it.
+  const focused = () => page.evaluate(() => document.activeElement?.textContent);
+  await expect.poll(focused).toBe('Online link');
   await page.getByRole('button', { name: '30 days' }).click();
   await page.getByRole('button', { name: 'Select people' }).click();
   await page.getByRole('button', { name: 'Create link' }).click();
@@ -109,7 +112,7 @@ test('creates a link for certain people, and keeps the dialog open until it is t
   await page.mouse.click(5, 5);
   await page.evaluate(() => (window as unknown as { finishUpload: () => void }).finishUpload());
   await page.getByText('https://tavlo.example/watch/1').waitFor();
-  expect(await page.evaluate(() => document.activeElement?.role)).toBe('dialog');
+  await expect.poll(focused).toBe('Online link');
   expect(await page.getByRole('button', { name: 'Back' }).count()).toBe(0);
   // Requested when the form opens, and again when there may be another link.
   expect(await requests('listShareLinks')).toHaveLength(2);

@@ -104,10 +104,10 @@ export function ShareDialog({ recording, onClose, only }: ScreenProps['share']) 
   const close = () => {
     if (!busy) onClose();
   };
-  const box = useDialogKeys(close, `${way?.name} ${hasResult}`);
+  const box = useDialogKeys(close);
   const title = way === LINK ? t('onlineLink') : (way?.title(t) ?? t('share'));
   return (
-    <Modal ref={box} className="share-dialog" tabIndex={-1} onClose={close} aria-labelledby={titleId}>
+    <Modal ref={box} className="share-dialog" onClose={close} aria-labelledby={titleId}>
       {way && !hasResult && (
         <Button variant="link" className="back" disabled={busy} onClick={() => (only ? onClose() : setWay(null))}>
           {t(only ? 'close' : 'back')}
