@@ -72,9 +72,11 @@ test('shows the addresses of people who have the same name and title', async () 
   const details = page.locator('.contact-list .quiet');
   await details.first().waitFor();
   expect(await details.allTextContents()).toEqual([...omars.map(({ email }) => email), 'Engineer']);
-  // The user can still find out which one they have picked.
-  await page.getByText('omar.said@northwind.example').click();
-  await page.getByTitle('omar.said@northwind.example').waitFor();
+  // Enter picks the first of them, which a blind user can only notice if it is read out.
+  await page.keyboard.press('Enter');
+  await page.getByRole('status').filter({ hasText: 'Omar, omar.haddad@northwind.example' }).waitFor({ timeout: 5000 });
+  // Others can still find out, too, which one they have picked.
+  await page.getByTitle('omar.haddad@northwind.example').waitFor();
 });
 
 test("sends to people in Slack one after another, and retries only with those who haven't got it yet", async () => {

@@ -80,9 +80,17 @@ export function PeoplePicker({ picked, found, query, onQuery, onPick, onRemove }
       </div>
       {others &&
         (others.length ? <ContactList people={others} onPick={onPick} /> : <p className="quiet">{t('noMatches')}</p>)}
+      <PickedAloud person={picked.at(-1)} />
     </div>
   );
 }
+
+/** Tells people with a screen reader whom they have picked, because Enter picks the first match. */
+export const PickedAloud = ({ person }: { person: PickedPerson | null | undefined }) => (
+  <span className="only-read-aloud" role="status">
+    {person && `${person.name}, ${person.detail}`}
+  </span>
+);
 
 type ContactListProps<Person> = {
   people: readonly Person[];

@@ -4,7 +4,7 @@ import { isSignInOver } from '../error-text';
 import { Button, showSnack } from '../kit';
 import { useLocale } from '../locale';
 import { useAnswer } from '../use-answer';
-import { asColleagues, type Colleague, ContactList, pickAtEnter } from './people-picker';
+import { asColleagues, type Colleague, ContactList, PickedAloud, pickAtEnter } from './people-picker';
 import { ErrorLine, NoteField, SendButtons, useNote, useSending } from './sending';
 import type { ShareScreenProps } from './share-dialog';
 import { teamsErrorMessage } from './share-errors';
@@ -103,6 +103,7 @@ export function TeamsPanel({ recording, onBusy, onClose }: ShareScreenProps) {
               onKeyDown={(event) => pickAtEnter(event, fitting ?? [], setChosen)}
             />
             <ContactList people={isOutOfSight ? [chosen, ...people] : people} chosen={chosen?.id} onPick={setChosen} />
+            <PickedAloud person={chosen} />
             {fitting?.length === 0 && <p className="quiet">{t('noMatches')}</p>}
             {status && <NoteField label={t('note')} value={note} onChange={setNote} />}
           </div>
