@@ -3,7 +3,8 @@ const CONTROLS = 'button, a, label, input, textarea, [contenteditable], [role=bu
 /**
  * Ignores the second click of a double click if it hits another control than the first one. Otherwise it could answer a
  * question that has just opened under the pointer, or press a button or select a word behind a dialog that has just
- * closed. Returns a function that ends this.
+ * closed. For the same reason, Enter clicks only once, however long the user holds the key. Returns a function that ends
+ * this.
  */
 export function ignoreStrayClicks() {
   const ending = new AbortController();
@@ -18,5 +19,10 @@ export function ignoreStrayClicks() {
   for (const event of ['mousedown', 'click'] as const) {
     window.addEventListener(event, pass, { capture: true, signal: ending.signal });
   }
+  const pressAgain = (event: KeyboardEvent) => {
+    const isClick = event.target instanceof Element && event.target.closest('button, a, [role=button]');
+    if (event.repeat && event.key === 'Enter' && isClick) event.preventDefault();
+  };
+  window.addEventListener('keydown', pressAgain, { capture: true, signal: ending.signal });
   return () => ending.abort();
 }

@@ -248,10 +248,15 @@ test('the user chooses a window, records it and takes notes meanwhile', async ()
   expect(errors).toEqual([]);
 });
 
-test('Enter starts a recording as soon as the dialog is open', async () => {
+test('Enter starts a recording as soon as the dialog is open, unless the user still holds the key', async () => {
   const { page, requests } = await pages.open();
-  await page.getByRole('button', { name: 'Capture', exact: true }).press('Enter');
-  await page.getByRole('dialog').waitFor();
+  await page.getByRole('button', { name: 'Capture', exact: true }).focus();
+  await page.keyboard.down('Enter');
+  const start = page.getByRole('button', { name: 'Start recording' });
+  await start.waitFor();
+  await page.keyboard.down('Enter');
+  expect(await start.getAttribute('aria-busy')).toBe('false');
+  await page.keyboard.up('Enter');
   await page.keyboard.press('Enter');
   await expect.poll(() => requests('openRecorder')).toMatchObject([[{ sourceId: 'screen:0:0' }]]);
 });

@@ -38,15 +38,7 @@ export function EditableTitle(props: EditableTitleProps) {
   if (readOnly) return <span className="editable-title">{value || fallback}</span>;
   if (!draft) {
     return (
-      <button
-        ref={keepFocus}
-        type="button"
-        className="editable-title"
-        title={value}
-        onClick={() => open(value)}
-        // The user may still be holding the Enter key that has saved the title.
-        onKeyDown={(event) => event.repeat && event.key === 'Enter' && event.preventDefault()}
-      >
+      <button ref={keepFocus} type="button" className="editable-title" title={value} onClick={() => open(value)}>
         <span dir="auto">{value || fallback}</span>
         <Icon name="edit" size={16} label={label} />
       </button>
