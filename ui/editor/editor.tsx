@@ -70,6 +70,7 @@ function OneCapture({ recording: given, onChange, onBack, onRecover, exportRef }
   const openText = { notes: recording.notes, prose: recording.transcript, narration: '' }[panel];
   // Other messages can replace the progress of a running export. When they are gone, it is shown again.
   const shownStatus = status || (exporting.running ? exporting.status : '');
+  const showsExport = exporting.running && shownStatus === exporting.status;
   const isUnreadable = openText === null && recording.textsWereRead;
 
   const startExport = () => {
@@ -192,8 +193,11 @@ function OneCapture({ recording: given, onChange, onBack, onRecover, exportRef }
             {panel === 'narration' && <NarrationPanel narration={narration} player={player} />}
             {shownStatus && (
               <div className="row quiet">
-                <span role="status">{shownStatus}</span>
-                {exporting.running && shownStatus === exporting.status && (
+                {/* Orca would read each change of the time. */}
+                <span key={`${showsExport}`} role="status" aria-live={showsExport ? 'off' : undefined}>
+                  {shownStatus}
+                </span>
+                {showsExport && (
                   <Button variant="link" onClick={exporting.cancel}>
                     {t('cancel')}
                   </Button>

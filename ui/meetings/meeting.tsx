@@ -30,7 +30,7 @@ import { RecordTitle } from '../record-title';
 import { SendToAiPanel } from '../share/send-to-ai-panel';
 import { Share } from '../share/share';
 import type { ShareableItem } from '../share/share-dialog';
-import { phaseOf, processingPhaseLabel } from '../shell/processing-card';
+import { phaseOf, processingPhaseLabel, unlessCounting } from '../shell/processing-card';
 import { Screen } from '../shell/screen';
 import type { ScreenProps } from '../shell/screens';
 import { TagBar } from '../tags/tag-bar';
@@ -74,8 +74,9 @@ function OneMeeting(props: ScreenProps['meeting']) {
   const when = isMeetingNotes(meeting) ? '' : meeting.started_at || meeting.created_at;
   const summary = stripHeaderLines(meeting.summary);
 
+  const live = unlessCounting(stepPercent);
   const phase = processing && (
-    <p className="status-line" role="status">
+    <p key={live} className="status-line" role="status" aria-live={live}>
       <span className="spinner" />
       {processingPhaseLabel(phaseOf(meeting, card), t, stepPercent, waiting)}
     </p>

@@ -169,7 +169,7 @@ type DownloadProps = { text: string; label: string; progress: number; onCancel: 
 function Download({ text, label, progress, onCancel }: DownloadProps) {
   const { t } = useLocale();
   return (
-    <div className="model-download" role="status" aria-busy="true">
+    <div className="model-download" role="status" aria-live="off">
       <p>{text}</p>
       <Button variant="link" onClick={() => onCancel().catch(() => {})}>
         {t('searchModelCancel')}

@@ -7,7 +7,7 @@ import { recoveryNotice, showKeyringNotice } from './account-rules';
 import { localSaveNoticeText } from './local-save-notice';
 import type { MainWindow } from './main-window';
 import { liveShowsProcessing, type MainWindowState, onMeetingPages, showProcessing } from './main-window-state';
-import { isProcessingCard, processingPhaseLabel } from './processing-card';
+import { isProcessingCard, processingPhaseLabel, unlessCounting } from './processing-card';
 
 type BannersProps = { state: MainWindowState; mainWindow: MainWindow };
 
@@ -63,11 +63,12 @@ function ProcessingBanner({ state, mainWindow }: BannersProps) {
   const { t } = useLocale();
   const waiting = useWaiting(state.capture !== null);
   if (!isProcessingCard(state.processing) || liveShowsProcessing(state) || onMeetingPages(state)) return null;
+  const live = unlessCounting(state.stepPercent);
   const title = isPlaceholderTitle(state.processing.title) ? '' : state.processing.title;
   return (
-    <div className="banner" role="status" aria-busy="true">
+    <div className="banner">
       <span className="spinner" />
-      <p>
+      <p key={live} role="status" aria-live={live}>
         {processingPhaseLabel(state.processing.phase, t, state.stepPercent, waiting)}
         {title && (
           <>

@@ -132,6 +132,11 @@ test('follows a meeting from its first note to another attempt after a failure',
   await push('onRecordingLive', false);
   await push('onRecorderStatus', { phase: 'summary', meetingId: 'meeting-0', title: 'Design review' });
   await expect.poll(() => banner.locator('p').textContent()).toBe('Generating summary and title… — Design review');
+  // Orca would read each change of the percentage. It only reads the next step if its element is new.
+  const step = await banner.locator('p').elementHandle();
+  await push('onNotesProgress', 40, 'meeting-0');
+  await expect.poll(() => banner.locator('p').getAttribute('aria-live')).toBe('off');
+  expect(await step?.evaluate((text) => text.isConnected)).toBe(false);
   await banner.getByRole('button', { name: 'Show progress' }).click();
 
   await push('onMeetingUpdated', {

@@ -26,7 +26,7 @@ export function HigherModelOfferBanner() {
   if (offer.downloading) {
     const text = t('higherModelDownloading', { percent: percentOf(offer.progress) });
     return (
-      <div className="banner" role="status" aria-busy="true">
+      <div key="downloading" className="banner" role="status" aria-live="off">
         <span className="spinner" />
         <p>{text}</p>
         <progress aria-label={text} value={offer.progress} />
@@ -107,8 +107,7 @@ export function OnDeviceDownloadBar() {
   const name = modelName(activeId, t);
 
   return (
-    // With `aria-busy`, screen readers wait until the download has stopped. The percentage changes all the time.
-    <div className="download-bar" role="status" aria-busy={downloading}>
+    <div key={`${downloading}`} className="download-bar" role="status" aria-live={downloading ? 'off' : undefined}>
       <span className="own-direction">
         {downloading
           ? t('onDeviceDownloading', { name, percent: percentOf(progress) })

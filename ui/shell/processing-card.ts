@@ -133,6 +133,13 @@ export function processingPhaseLabel(phase: string, t: Translate, percent?: numb
   }
 }
 
+/**
+ * Returns a value for `aria-live`. Orca reads a status each time it changes, even if it is marked as busy. So it would
+ * never stop talking while a percentage changes. Use the value as the `key` as well: Orca only reads the next step if
+ * its element is new.
+ */
+export const unlessCounting = (percent: number | null | undefined) => (typeof percent === 'number' ? 'off' : undefined);
+
 /** Returns the heading for a meeting that is being processed. */
 export function processingTitle(meetingTitle: string | null | undefined, card: Card, t: Translate) {
   const title = [card?.title, meetingTitle].find((candidate) => !isPlaceholderTitle(candidate));
