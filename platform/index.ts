@@ -381,9 +381,12 @@ export type Capture = {
    * in fractions of the picture, or null if there is no border.
    */
   windowInPicture(sourceId: string): Promise<Rectangle | null>;
-  /** Name of the input device that gives pages the sound of the speakers; empty if the system has none. */
+  /**
+   * Name of the input device that gives pages the sound of the speakers; empty if the system has none. There can be
+   * several devices of this name, which recorders mix.
+   */
   systemSoundDevice: string;
-  /** Creates that device until it is closed; null if that isn't possible. */
+  /** Creates these devices until they are closed; null if that isn't possible. */
   openSystemSound(): Promise<{ close(): Promise<void> } | null>;
   access(kind: MediaKind): MediaAccess;
   askForAccess(kind: MediaKind): Promise<boolean>;

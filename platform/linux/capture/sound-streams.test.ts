@@ -1,0 +1,64 @@
+import { type ChildProcess, execFileSync, spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { eventually } from '../../../tests/desktop';
+import { startSoundServer } from '../../../tests/sound-server';
+import { runDesktopTool } from '../desktop/desktop-tool';
+import { listSoundStreams } from './sound-streams';
+
+const folder = mkdtempSync(join(tmpdir(), 'tavlo-streams-'));
+let server: ChildProcess;
+
+beforeAll(async () => {
+  vi.stubEnv('HOME', folder);
+  vi.stubEnv('PULSE_RUNTIME_PATH', folder);
+  vi.stubEnv('PULSE_SERVER', `unix:${join(folder, 'native')}`);
+  const outputs = ['speakers', 'headset', 'game', 'chat', 'voices'];
+  server = startSoundServer([
+    'module-null-source source_name=microphone',
+    ...outputs.map((name) => `module-null-sink sink_name=${name}`),
+    'module-loopback source=game.monitor sink=headset',
+    'module-loopback source=chat.monitor sink=headset',
+    'module-loopback source=voices.monitor sink=speakers',
+    // As with PipeWire.
+    'module-null-sink sink_name=effects sink_properties=factory.name=support.null-audio-sink',
+    'module-combine-sink sink_name=everywhere slaves=speakers,headset',
+  ]);
+  await eventually(() => listSoundStreams(runDesktopTool));
+});
+afterAll(async () => {
+  server.kill();
+  await once(server, 'exit');
+  vi.unstubAllEnvs();
+  rmSync(folder, { recursive: true, force: true });
+});
+
+test.each([
+  ['speakers', 'speakers', ['speakers']],
+  ['speakers', 'headset', ['headset', 'speakers']],
+  // These outputs pass their sound on to others.
+  ['speakers', 'voices', ['speakers']],
+  ['speakers', 'chat', ['headset', 'speakers']],
+  ['game', 'chat', ['headset']],
+  ['everywhere', 'headset', ['headset']],
+  ['speakers', 'effects', ['effects']],
+])('records nothing twice if the desktop plays on "%s" and a call on "%s"', async (desktop, call, recorded) => {
+  const name = `${desktop} and ${call}`;
+  const caller = ['--property=application.process.id=4194302', `--stream-name=${name}`];
+  const programs = [
+    spawn('pacat', [`--device=${call}`, ...caller, '/dev/zero'], { stdio: 'ignore' }),
+    spawn('parec', ['--device=microphone', ...caller], { stdio: 'ignore' }),
+  ];
+  const pactl = (...values: string[]) => execFileSync('pactl', values, { encoding: 'utf8' });
+  pactl('set-default-sink', desktop);
+  await eventually(() => ['sink-inputs', 'source-outputs'].every((kind) => pactl('list', kind).includes(name)));
+  const streams = await listSoundStreams(runDesktopTool);
+  expect(streams?.outputsToRecord(new Set(streams.callers))).toEqual(recorded);
+  for (const program of programs) {
+    program.kill();
+    await once(program, 'exit');
+  }
+});
