@@ -202,7 +202,11 @@ const encryptedStorage = createEncryptedStorage({
   onMigrationProgress: (progress) => bridge.push(state.mainWindow, 'onEncryptionMigrationProgress', progress),
   // Later:
   listRecordings: () => library.recordings.listRecordings(),
-  onRecovered: encryptWaiting,
+  onRecovered() {
+    encryptWaiting();
+    // Recordings that came from another computer may have waited for their key.
+    library.recordings.work.resume();
+  },
 });
 const ownedFiles = createOwnedFiles({
   encryptedStorage,

@@ -19,7 +19,7 @@ import { SUMMARY_PENDING } from '../ai/user-facing-error';
 import { type NotesWriter, withRemark } from '../ai/write-notes';
 import { userError } from '../core/user-error';
 import { isEncryptedFile } from '../library/encryption/encrypted-container';
-import { LOCKED } from '../library/encryption/owned-files';
+import { LOCKED, OTHER_KEY } from '../library/encryption/owned-files';
 import type { MeetingView } from '../library/meeting-view';
 import { makeMedia } from '../tests/media';
 import { startMeetings } from '../tests/meetings';
@@ -146,18 +146,25 @@ test('tells the user to make room if the disk is full during the transcription, 
   });
 }, 90_000);
 
-test('processes a meeting by itself once the keyring is open that was locked', async () => {
-  const locked = userError('RECORDING_LOCKED', LOCKED);
-  vi.spyOn(here.tools.transcriber, 'transcribeSegments').mockRejectedValueOnce(locked);
-  const id = await record();
-  await finish(id);
-  expect(await settled(id)).toMatchObject({ processing_error: LOCKED });
-  here.recordings.work.resume();
-  await vi.waitFor(
-    async () => expect(await here.ask.getMeeting(id)).toMatchObject({ processing_status: 'ready' }),
-    60_000,
-  );
-}, 90_000);
+test.each([
+  ['the keyring is open that was locked', LOCKED],
+  ['its key was recovered on a new computer', OTHER_KEY],
+])(
+  'processes a meeting by itself once %s',
+  async (_, reason) => {
+    const locked = userError('RECORDING_LOCKED', reason);
+    vi.spyOn(here.tools.transcriber, 'transcribeSegments').mockRejectedValueOnce(locked);
+    const id = await record();
+    await finish(id);
+    expect(await settled(id)).toMatchObject({ processing_error: reason });
+    here.recordings.work.resume();
+    await vi.waitFor(
+      async () => expect(await here.ask.getMeeting(id)).toMatchObject({ processing_status: 'ready' }),
+      60_000,
+    );
+  },
+  90_000,
+);
 
 test('keeps what the user changes while a meeting is being processed', async () => {
   const id = await record({ title: 'Zoom', attendees: ['Bo Berg', 'Cleo Cruz', 'Dana Day'] });

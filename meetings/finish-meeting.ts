@@ -10,7 +10,7 @@ import { DISK_FULL, explainedDiskFailure } from '../core/disk-failure';
 import { inBackground } from '../core/in-background';
 import { createSerialQueue } from '../core/serial-queue';
 import { codeOf, userError } from '../core/user-error';
-import { LOCKED } from '../library/encryption/owned-files';
+import { LOCKED, OTHER_KEY } from '../library/encryption/owned-files';
 import { meetingMediaIn } from '../library/meeting-folders';
 import type { Meeting } from '../library/meeting-row';
 import type { MeetingView } from '../library/meeting-view';
@@ -49,6 +49,8 @@ type Outside = {
   requireUnlocked: () => void;
   isPrivateMode: () => boolean;
   keyringIsOpen: () => boolean;
+  /** Whether the key to a file is on this computer. */
+  isReadable: (path: string) => boolean;
   /** Whether there is an AI that can write a summary. */
   hasAi: () => boolean;
   reportGrowthEvent: (event: 'first_recording') => Promise<unknown>;
@@ -93,8 +95,11 @@ export function createFinishMeeting({ running, records, pending, live, saveMeeti
       await parts.recoverLeftovers();
       for (const { folder_path: folder = '' } of pending.list()) {
         const error = readState(folder)?.error;
-        // The keyring is open now, or the disk may have space again.
-        if (error === DISK_FULL || (error === LOCKED && parts.keyringIsOpen())) markProcessing(folder);
+        const isUnlocked =
+          (error === LOCKED && parts.keyringIsOpen()) ||
+          (error === OTHER_KEY && parts.isReadable(meetingMediaIn(folder)));
+        // The keyring is open now, the key was recovered, or the disk may have space again.
+        if (error === DISK_FULL || isUnlocked) markProcessing(folder);
       }
       return pending.cutOff().map(({ id, folder_path: folder = '', meta, attempts }) => {
         return { id, folder, sessionId: id, request: meta, attempts };

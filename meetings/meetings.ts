@@ -70,7 +70,10 @@ type MeetingsParts = {
     mp4Jobs: Pick<Library['mp4Jobs'], 'convertMeetingVideoToMp4'>;
     media: Pick<Library['media'], 'mediaAllowed'>;
   };
-  ownedFiles: Pick<OwnedFiles, 'keyringIsOpen' | 'readOwnedText' | 'writeOwnedText' | 'protectMeetingMedia'>;
+  ownedFiles: Pick<
+    OwnedFiles,
+    'keyringIsOpen' | 'isReadable' | 'readOwnedText' | 'writeOwnedText' | 'protectMeetingMedia'
+  >;
   ai: Pick<Ai, 'aiCall' | 'requireService' | 'writeNotes' | 'reviseNotes' | 'writer' | 'mayWrite'>;
   speech: Pick<Speech, 'whisper' | 'transcriber' | 'priority' | 'memory'>;
   live: LiveTranscription;
@@ -213,6 +216,7 @@ export function createMeetings(parts: MeetingsParts) {
     requireUnlocked: parts.requireUnlocked,
     isPrivateMode: inPrivate,
     keyringIsOpen: ownedFiles.keyringIsOpen,
+    isReadable: ownedFiles.isReadable,
     hasAi: ai.mayWrite,
     reportGrowthEvent: account.reportGrowthEvent,
     sendReport: parts.sendReport,

@@ -204,10 +204,11 @@ export function createEncryptedStorage(outside: Outside) {
     account: outside.account,
     isEnabled,
     relinkLibraryKeys,
-    onRecovered() {
+    async onRecovered() {
       turnOn();
+      const closed = await relinkLibraryKeys();
       outside.onRecovered();
-      return relinkLibraryKeys();
+      return closed;
     },
   });
 

@@ -11,7 +11,8 @@ import { createPlainForNow } from './plain-for-now';
 
 /** What the user sees if an encrypted file can be neither read nor replaced. */
 export const LOCKED = "This recording is locked. Unlock your computer's keyring to open it.";
-const OTHER_KEY =
+/** What the user sees if the file is from another computer, and the key isn't here yet. */
+export const OTHER_KEY =
   'The key to this recording is not on this computer. "Recover on this device" in the settings brings it here, or tells you what else can open the recording.';
 
 type Outside = {
@@ -93,6 +94,15 @@ export function createOwnedFiles({ encryptedStorage, libraryUserId, accountHome,
     }
   }
 
+  function isReadable(path: string): boolean {
+    try {
+      requireReadable(path, ownerOf(path));
+      return true;
+    } catch {
+      return false;
+    }
+  }
+
   function writeOwnedText(path: string, content: string | Uint8Array): void {
     const userId = ownerOf(path);
     requireReadable(path, userId);
@@ -102,6 +112,7 @@ export function createOwnedFiles({ encryptedStorage, libraryUserId, accountHome,
 
   return {
     keyringIsOpen: encryptedStorage.keyringIsOpen,
+    isReadable,
     protectAtRest,
     /** Encrypts the files that were stored while no keyring was open, in this run and in earlier ones. */
     async protectPlainForNow(): Promise<void> {
