@@ -15,6 +15,8 @@ type KnownFolder = {
   /** The same names in lower case. Only made when somebody asks for a name that isn't there. */
   bySmallLetters?: Map<string, string>;
   facts: Map<string, FileFacts>;
+  /** Files that were renamed since the look before: their new names by their old ones. */
+  renamed: Map<string, string>;
 };
 
 /** What changed this recently may still be changing, and some disks store times in steps of two seconds. */
@@ -37,7 +39,8 @@ export function createFolderMemory() {
     const names = new Set<string>();
     await forEachInSlices(await readdir(folder).catch((): string[] => []), (name) => names.add(name));
     const facts = isSame ? before.facts : new Map<string, FileFacts>();
-    return { changedMs, isSettled: hasSettled(changedMs), names, facts };
+    const renamed = before ? renamedSince(before, folder, names) : new Map();
+    return { changedMs, isSettled: hasSettled(changedMs), names, facts, renamed };
   }
 
   /** Returns the path of a file with the capitals that its folder uses. */
@@ -78,6 +81,8 @@ export function createFolderMemory() {
       return known.get(path.slice(0, end))?.names.has(path.slice(end + 1)) || existsSync(path);
     },
 
+    renamed: (folder: string): ReadonlyMap<string, string> => known.get(folder)?.renamed ?? new Map(),
+
     /**
      * Returns what is known about an entry of these folders, as of the last `look`. Any other path is looked up now.
      */
@@ -113,6 +118,19 @@ export function createFolderMemory() {
       return isChanged;
     },
   };
+}
+
+/** A renamed file keeps its size and the time of its last change, to fractions of a millisecond on most disks. */
+function renamedSince({ names: before, facts }: KnownFolder, folder: string, names: ReadonlySet<string>) {
+  const renamed = new Map<string, string>();
+  const gone = [...facts].filter(([name, { isFolder }]) => !isFolder && before.has(name) && !names.has(name));
+  if (gone.length === 0) return renamed;
+  for (const name of names) {
+    const now = before.has(name) ? undefined : statOf(join(folder, name));
+    const same = gone.filter(([, { size, changedMs }]) => size === now?.size && changedMs === now.mtimeMs);
+    if (same.length === 1 && same[0]) renamed.set(same[0][0], name);
+  }
+  return renamed;
 }
 
 /**
