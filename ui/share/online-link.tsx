@@ -4,7 +4,7 @@ import type { ShareLinkView } from '../../sharing/share-links';
 import { isAddress, SHARE_RETENTION_DAYS } from '../../sharing/share-options';
 import { bridge } from '../bridge';
 import { errorMessageOr } from '../error-text';
-import { formatDateTime } from '../format';
+import { formatDateTime, formatList } from '../format';
 import { Button, ChoiceRow, showSnack } from '../kit';
 import { isAiFolder } from '../library/recording-texts';
 import { useLocale } from '../locale';
@@ -87,10 +87,12 @@ export function OnlineLink({ recording, onBusy, onResult, onClose }: ShareScreen
     );
   }
   if (made) {
+    const { access: madeFor, viewerEmails = [] } = made;
     return (
       <ReadyLink
         link={made}
         line={t('keptOnline', { period: t(`retention${retentionDays}`) })}
+        viewers={madeFor === 'users' ? formatList(viewerEmails, locale) : t('accessViewOnly')}
         stopping={stopping}
         onStop={stop}
       >
@@ -192,13 +194,15 @@ type ReadyLinkProps = {
   link: ShareLinkView;
   /** Says how long the link is valid. */
   line: string;
+  /** Names who can open the link, unless the form below it does. */
+  viewers?: string;
   stopping: Pick<ReturnType<typeof useSending>, 'sending' | 'error'>;
   onStop: () => void;
   /** Additional buttons. */
   children?: ReactNode;
 };
 
-function ReadyLink({ link, line, stopping, onStop, children }: ReadyLinkProps) {
+function ReadyLink({ link, line, viewers, stopping, onStop, children }: ReadyLinkProps) {
   const { t } = useLocale();
   const [info, setInfo] = useState('');
   const address = link.watchUrl ?? link.videoUrl ?? '';
@@ -210,6 +214,11 @@ function ReadyLink({ link, line, stopping, onStop, children }: ReadyLinkProps) {
   return (
     <>
       <p>{line}</p>
+      {viewers && (
+        <p>
+          <b>{t('whoCanView')}</b> {viewers}
+        </p>
+      )}
       {address && <code className="share-address">{address}</code>}
       <div className="row">
         {address && <Button onClick={copy}>{t('copyLink')}</Button>}

@@ -84,7 +84,8 @@ test('creates a link for certain people, and keeps the dialog open until it is t
   await page.evaluate(() => {
     standIn.answers.createShareLinks = () =>
       new Promise((answer) => {
-        const link = { retentionDays: 30, watchUrl: 'https://tavlo.example/watch/1' };
+        const viewers = { access: 'users', viewerEmails: ['dana@northwind.example', 'eve@agency.example'] };
+        const link = { retentionDays: 30, watchUrl: 'https://tavlo.example/watch/1', ...viewers };
         Object.assign(window, { finishUpload: () => answer(link) });
       });
   });
@@ -112,6 +113,7 @@ test('creates a link for certain people, and keeps the dialog open until it is t
   await page.mouse.click(5, 5);
   await page.evaluate(() => (window as unknown as { finishUpload: () => void }).finishUpload());
   await page.getByText('https://tavlo.example/watch/1').waitFor();
+  await page.getByText('Who can view dana@northwind.example and eve@agency.example').waitFor();
   await expect.poll(focused).toBe('Online link');
   expect(await page.getByRole('button', { name: 'Back' }).count()).toBe(0);
   // Requested when the form opens, and again when there may be another link.
