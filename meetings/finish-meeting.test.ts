@@ -58,8 +58,13 @@ afterEach(async () => {
   rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
 });
 
+const SHOT = 'shots/00001.jpg';
+
 async function record(about: BeginMeetingRequest = {}, sound = talk): Promise<string> {
   const { id } = await here.ask.beginMeetingRecording(about);
+  const { dir = '' } = here.store.running.sessions.get(id) ?? {};
+  mkdirSync(join(dir, 'shots'));
+  writeFileSync(join(dir, SHOT), 'a picture');
   await here.store.running.appendChunk(id, sound);
   return id;
 }
@@ -72,10 +77,10 @@ const settled = (id: string) =>
     return meeting;
   }, 60_000);
 const staged = () => readdirSync(join(folder, 'staging'));
-/** Whether the sound is encrypted in the meeting's folder, and no longer in the staging folder. */
+/** Whether the sound and screenshot are encrypted in the meeting's folder, and no longer in the staging folder. */
 const isSafe = ({ folder_path }: Pick<MeetingView, 'folder_path'>) =>
-  isEncryptedFile(join(folder_path, 'audio.webm')) &&
-  !readdirSync(join(folder, 'staging'), { recursive: true }).join().includes('audio.webm');
+  ['audio.webm', SHOT].every((name) => isEncryptedFile(join(folder_path, name))) &&
+  !/audio\.webm|\.jpg/.test(readdirSync(join(folder, 'staging'), { recursive: true }).join());
 
 /** Waits until the processing reaches the summary. Returns a function that lets it continue. */
 async function untilSummary(work: () => Promise<unknown>): Promise<() => void> {

@@ -23,7 +23,7 @@ import { readState } from './meeting-processing-state';
 import type { MeetingRecords } from './meeting-records';
 import { openMeeting } from './meeting-session';
 import { listMeetingStagingDirs, type StagedMeeting } from './meeting-staging';
-import type { SaveMeeting } from './save-meeting';
+import { dropStagedPictures, type SaveMeeting } from './save-meeting';
 
 type Outside = {
   staging: Pick<Staging, 'roots' | 'remove'>;
@@ -111,6 +111,7 @@ export function createRecoverMeetings({ staging, sessions, libraryContext, recor
       // the processing.
       await parts.protectMedia(folder);
       if (media && meetingMediaIn(folder)) await rm(media, { force: true });
+      await dropStagedPictures(dir, folder);
       return;
     }
     if (media) {
