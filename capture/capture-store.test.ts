@@ -213,15 +213,21 @@ test("waits for the library's drive to save a capture, and saves it nowhere else
 });
 
 test('deletes captures that were discarded or never began, and no others', async () => {
-  const { store, running, ends, record } = await start();
-  await ends.discardRecording(await record());
+  const { store, running, liveNotes, ends, record } = await start();
+  const discarded = await record();
+  expect(liveNotes.getLiveNotes()).toBe('');
+  await ends.discardRecording(discarded);
   expect(stagingFolders()).toEqual([]);
+  // A note that the user was just writing goes as well. Nothing has to tell them that it can't be saved.
+  expect(await liveNotes.setLiveNotes('He is afraid.')).toBe(true);
 
   // Saved and cancelled at once: the recording wins.
   const id = await record();
   const saving = store.finishRecording({ id, durationMs: 1 });
   await ends.discardRecording(id);
+  expect(liveNotes.getLiveNotes()).toBe('');
   expect(existsSync((await saving)?.video_path ?? '')).toBe(true);
+  expect(await liveNotes.setLiveNotes('Call Omar.')).toBe(false);
 
   const begun = await record();
   running.persistLiveTiming({ liveMs: 1, event: 'status' });

@@ -39,6 +39,8 @@ export const shownPicture = (name: string, elapsedMs: number, jpeg: Uint8Array):
 /** Handles the notes and pictures that the user adds during a capture. */
 export function createLiveNotes({ running, state, bridge, ...screen }: Outside) {
   const numbers = new WeakMap<CaptureSession, number>();
+  /** The capture whose notes were read or written last. */
+  let latest: CaptureSession | null = null;
   /** Writes the snapshots and notes of a capture in the order in which they came. */
   const inTurn = createRecordQueues();
 
@@ -49,7 +51,11 @@ export function createLiveNotes({ running, state, bridge, ...screen }: Outside) 
    * Returns the capture that typed notes go to. Unlike files, notes are still taken while a capture for AI is being
    * saved.
    */
-  const writtenSession = () => notedSession() ?? savingAiSession(running.sessions);
+  function writtenSession(): FoundSession | null {
+    const found = notedSession() ?? savingAiSession(running.sessions);
+    if (found) latest = found.session;
+    return found;
+  }
 
   /** Also writes the notes to the disk, in case the program ends before it can store them in the library. */
   async function keepNotes(session: CaptureSession) {
@@ -70,9 +76,12 @@ export function createLiveNotes({ running, state, bridge, ...screen }: Outside) 
     notedSession,
     getLiveNotes: (): string => writtenSession()?.session.userNotes ?? '',
 
+    /** Returns false if the notes are lost although the user may want them. */
     async setLiveNotes(notes: string | undefined): Promise<boolean> {
       const found = writtenSession();
-      if (!found) return false;
+      // If the user deletes a capture while writing a note, the page still sends the note when it closes. Otherwise, the
+      // main window would show its text until the user closes the message.
+      if (!found) return latest?.ending === 'cancel';
       found.session.userNotes = notes ?? '';
       await inTurn(found.id, () => keepNotes(found.session));
       return true;
