@@ -131,6 +131,32 @@ test.each([
   expect(errors).toEqual([]);
 });
 
+test('deletes a recording together with the note that the user is writing on it, but not if that fails', async () => {
+  const { page, errors } = await pages.open({}, { query: 'recordings=6' });
+  await page.evaluate(() => {
+    const { deleteRecording } = standIn.answers;
+    const gone = () => Promise.reject(new Error('This recording was deleted.'));
+    standIn.answers.deleteRecording = () => {
+      Object.assign(standIn.answers, { deleteRecording, updateRecording: gone });
+      throw new Error('The drive is away.');
+    };
+  });
+  await page.getByRole('button', { name: 'List view' }).click();
+  const field = page.getByRole('textbox', { name: FIELDS.note.name });
+  await field.fill('He lives in Kiel');
+  await page.getByRole('button', { name: 'Delete' }).last().click();
+  const confirm = page.getByRole('dialog').getByRole('button', { name: 'Delete' });
+  await confirm.click();
+  await page.getByText('The drive is away.').waitFor();
+  await expect.poll(() => field.textContent()).toBe('He lives in Kiel');
+  await confirm.click();
+  await page.getByText(/^Deleted .* from this device/).waitFor();
+  // Otherwise, the note would still wait to be saved.
+  expect(await endTyping(page)).toBe(true);
+  expect(await page.getByText('He lives in Kiel').count()).toBe(0);
+  expect(errors).toEqual([]);
+});
+
 test('sends a note on a running capture to the main process before the program ends', async () => {
   const { page, push, requests } = await pages.open();
   await push('onRecordingLive', true, { meeting: true });

@@ -70,6 +70,21 @@ function drop(place: string) {
   tell();
 }
 
+/**
+ * Deletes a recording or meeting, together with the text that the user hasn't saved on it yet. Otherwise, a message
+ * would show this text until the user closes it. If the deletion fails, the text is in its field again.
+ */
+export async function deleteWithText<Result>(id: string, remove: (id: string) => Promise<Result>): Promise<Result> {
+  const left = [...drafts].filter(([place]) => place.endsWith(` ${id}`));
+  for (const [place] of left) drop(place);
+  try {
+    return await remove(id);
+  } catch (error) {
+    for (const [place, draft] of left) put(place, draft);
+    throw error;
+  }
+}
+
 /** Takes the text out of its field and saves it. If that fails, it returns to the field. */
 async function send(place: string, given?: Save) {
   const draft = drafts.get(place);

@@ -4,6 +4,7 @@ import { bridge } from '../bridge';
 import { DeleteDialog } from '../delete-dialog';
 import { showSnack } from '../kit';
 import { type Translate, useLocale } from '../locale';
+import { deleteWithText } from '../unsaved';
 import { cleanRecordingTitle } from './recording-texts';
 
 /** Says what happened to the recording and its online links. */
@@ -18,7 +19,7 @@ export function DeleteRecording({ recording, onDeleted, onCancel }: DeleteRecord
   const { t } = useLocale();
   const name = cleanRecordingTitle(recording.title);
   const remove = async () => {
-    const result = await bridge().deleteRecording(recording.id);
+    const result = await deleteWithText(recording.id, bridge().deleteRecording);
     showSnack(deletionText(t, name, result));
     onDeleted();
   };

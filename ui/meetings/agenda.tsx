@@ -12,6 +12,7 @@ import { useLocale } from '../locale';
 import { mergeNameLists } from '../people/people-directory';
 import { usePeopleDirectory } from '../people/use-people-directory';
 import type { ScreenProps } from '../shell/screens';
+import { deleteWithText } from '../unsaved';
 import { useNow } from '../use-now';
 import { groupMeetingsByDay, peopleOf } from './agenda-days';
 import { type AgendaActions, AgendaList, notesBusyKeyOf, ProcessingCard } from './agenda-items';
@@ -55,7 +56,7 @@ export function MeetingsAgendaView(props: ScreenProps['meetings']) {
   const outside = { ...props, run, withVideo, onRemove: setUnwanted, onStillRecording: setQuestion };
   const { actions, busy, dismissed } = useAgendaActions(outside);
   const remove = async ({ id }: ListedMeeting) => {
-    await bridge().deleteMeeting(id);
+    await deleteWithText(id, bridge().deleteMeeting);
     props.onDeleted(id);
     setUnwanted(null);
     void knownMeetings.load();
