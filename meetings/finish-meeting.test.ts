@@ -418,7 +418,9 @@ const writeNotes: NotesWriter['writeNotes'] = async () => ({
 
 test('keeps the sound and title of a meeting from elsewhere, such as a phone, when it is transcribed', async () => {
   await here.close();
-  here = await startMeetings({ folder, library: join(folder, 'library') }, { writeNotes });
+  let workOffline = false;
+  const given = { writeNotes, settings: () => ({ workOffline }) };
+  here = await startMeetings({ folder, library: join(folder, 'library') }, given);
   const { id: notes } = await here.ask.createMeetingNotes();
   await here.ask.saveMeetingKeep(notes, { keepAudio: false });
   const recorded = await record({ title: 'Dana Levin' });
@@ -431,9 +433,12 @@ test('keeps the sound and title of a meeting from elsewhere, such as a phone, wh
   const created_at = '2026-03-04T09:00:00.000Z';
   const came = { id: 'mtg_1', title, created_at, folder_path, duration_ms: 6000, mime_type: 'audio/wav' };
   await here.meetings.createMeeting(here.meetings.records.libraryContext(), { ...came, notes: 'Mine.' });
+  // It doesn't say whether it's private, so this decides.
+  workOffline = true;
   await here.ask.retryMeetingProcessing('mtg_1');
   const done = await settled('mtg_1');
   expect(done).toMatchObject({ processing_status: 'ready', created_at, title: 'Dana Levin', keep_audio: true });
+  expect(done.is_private).toBe(true);
   expect(done.notes).toContain('Mine.');
   expect(done.transcript).toContain('Dana will send the report on Friday.');
   expect(done.summary).toContain('Dana has a task');

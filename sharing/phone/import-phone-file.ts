@@ -72,9 +72,7 @@ type Outside = {
   imported: Pick<ImportedIds, 'add'>;
   copyPlainFile: (source: string, destination: string) => Promise<void>;
   protectAtRest: (path: string) => Promise<void>;
-  /**
-   * Whether new recordings are private. What arrives while the user works in private counts like what is recorded then.
-   */
+  /** Whether the user works in private. What arrives meanwhile counts like what is recorded then. */
   isPrivateMode: () => boolean;
   showRecording: (view: RecordingView) => void;
   /** Counts a new recording like a capture. */
@@ -101,6 +99,15 @@ export function createPhoneImport({ catalogue, recordings, meetings, settings, l
   /** Must be called before each write. The import may have waited, and another account may be in use by now. */
   function requireUnchangedAccount(began: LibraryContext) {
     if (!began.accountId || !isAccountUnchanged(libraryContext, began)) throw nobodyHere();
+  }
+
+  /**
+   * Returns whether a new recording is private, or null if that isn't known yet. Phones send by themselves, so a user
+   * may only begin to work in private when they transcribe the recording. As with films from elsewhere, that decides.
+   */
+  function privateMarkFor(meta: PhoneFileMeta): 0 | 1 | null {
+    if (parts.isPrivateMode()) return 1;
+    return labeledTranscript(meta) || meta.summary ? 0 : null;
   }
 
   /** Returns the names of recordings and other files that begin with an id. */
@@ -145,7 +152,7 @@ export function createPhoneImport({ catalogue, recordings, meetings, settings, l
       const told = { ...captureTitleAndStart({ ...meta, durationMs }), duration_ms: durationMs };
       const { title, created_at, duration_ms } = lost ?? told;
       const files = { video_key: key, video_path: path, thumb_key: thumb.key, thumb_path: thumb.path };
-      const is_private = Number(lost?.is_private ?? parts.isPrivateMode());
+      const is_private = lost ? Number(lost.is_private === true) : privateMarkFor(meta);
       const row = { id, title, created_at, duration_ms, mime_type: meta.mimeType, ...files };
       // If only the film was lost, the recording may still have its row, with everything that the user has made of it.
       // Then this adds none, and only the files of that row change.
@@ -153,7 +160,7 @@ export function createPhoneImport({ catalogue, recordings, meetings, settings, l
       if (lost) await recordings.changeRecording(began, id, () => ({ mime_type: meta.mimeType, ...files }));
       // The file is named after the phone's id. On another computer, only the side file tells the title of the
       // recording.
-      writeSidecar(path, { ...row, private: is_private === 1 });
+      writeSidecar(path, { ...row, ...(is_private !== null && { private: is_private === 1 }) });
     } catch (error) {
       // If the server goes away before it answers, it may have stored the row all the same.
       const isStored = await storedRow(id).then(
@@ -227,7 +234,7 @@ export function createPhoneImport({ catalogue, recordings, meetings, settings, l
         duration_ms: durationMs,
         folder_path: folder,
         mime_type: meta.mimeType || old?.mime_type || 'audio/wav',
-        is_private: Number(old ? recordings.isPrivate(old) : parts.isPrivateMode()),
+        is_private: old ? Number(recordings.isPrivate(old)) : privateMarkFor(meta),
         transcript: labeledTranscript(meta) || old?.transcript || '',
         notes: meta.notes,
         summary: meta.summary || old?.ai_notes || '',

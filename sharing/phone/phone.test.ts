@@ -108,8 +108,9 @@ test('pairs a phone only once, and stores what it sends only once', async () => 
   inPrivate = true;
   expect(await send({ keyFrom: code, id: '../../evil' })).toBe(OK);
   inPrivate = false;
+  // Without a mark, it's decided when the recording is transcribed.
   const marks = await here.catalogue.all('SELECT is_private FROM recordings ORDER BY is_private');
-  expect(marks).toEqual([{ is_private: 0 }, { is_private: 1 }]);
+  expect(marks).toEqual([{ is_private: null }, { is_private: 1 }]);
   expect(readdirSync(join(home, 'videos'))).toHaveLength(4);
 
   // Another account is in use, so the phone has to keep its recordings.
