@@ -9,7 +9,7 @@ import { createLeaving } from './leaving';
 import { createMainWindowKeeper } from './main-window';
 
 /** A stand-in for a window of the system, which can be shown, hidden and closed. */
-function standInWindow(isSaved: boolean) {
+function standInWindow(isSaved: boolean, canMinimize: boolean) {
   const listeners = new Map<WindowEvent, () => void>();
   let seen: 'hidden' | 'shown' | 'minimized' | 'gone' = 'hidden';
   let mayClose = () => true;
@@ -33,8 +33,9 @@ function standInWindow(isSaved: boolean) {
       seen = 'hidden';
     },
     minimize: () => {
-      seen = 'minimized';
+      if (canMinimize) seen = 'minimized';
     },
+    canMinimize: () => canMinimize,
     destroy: () => {
       seen = 'gone';
     },
@@ -59,11 +60,12 @@ function start({
   platform = 'linux' as PlatformName,
   isSaved = true,
   isAsked = false,
+  canMinimize = true,
 } = {}) {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
   const windows: ReturnType<typeof standInWindow>[] = [];
   const open = () => {
-    const one = standInWindow(isSaved);
+    const one = standInWindow(isSaved, canMinimize);
     windows.push(one);
     return one.window;
   };
@@ -122,6 +124,19 @@ test.each([
     vi.runAllTimers();
     expect(windows[0]?.seen()).toBe(left);
   }
+});
+
+test.each([
+  ['minimized', { canMinimize: true, tray: true, meeting: false }],
+  ['hidden', { canMinimize: false, tray: true, meeting: false }],
+  ['shown', { canMinimize: false, tray: false, meeting: false }],
+  ['shown', { canMinimize: false, tray: true, meeting: true }],
+])('during a capture, the window is %s with %o', (during, { meeting, ...desktop }) => {
+  const { windows, createMainWindow, clearScreen } = start(desktop);
+  createMainWindow();
+  windows[0]?.drawn();
+  clearScreen({ meeting });
+  expect(windows[0]?.seen()).toBe(during);
 });
 
 test.each([

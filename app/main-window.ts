@@ -159,6 +159,18 @@ export function createMainWindowKeeper(parts: MainWindowParts) {
     return true;
   }
 
+  /**
+   * Removes the window from the screen before a capture, which shows it again at its end. Where it can't be minimised,
+   * it is hidden if a tray icon shows the way back. In a meeting it stays there, because the user may read the captions.
+   */
+  function clearScreen({ meeting }: { meeting: boolean }) {
+    const window = state.mainWindow;
+    if (!window?.isVisible()) return;
+    if (meeting || window.canMinimize() || !parts.trayIsShown()) return window.minimize();
+    bridge.push(window, 'onOutOfSight', 'minimized');
+    window.hide();
+  }
+
   /** Shows the page of the running capture, whatever the user was looking at before. */
   function showCapture() {
     showMainWindow();
@@ -192,6 +204,7 @@ export function createMainWindowKeeper(parts: MainWindowParts) {
   return {
     createMainWindow,
     showMainWindow,
+    clearScreen,
     showCapture,
     syncMainRecorderUi,
     applyNativeTheme,

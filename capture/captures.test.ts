@@ -59,7 +59,7 @@ beforeAll(async () => {
     stagingFolder: join(app.userDataFolder, 'staging'),
     iconPath: () => '',
     hotkeys: () => hotkeys,
-    mainWindow: { showMainWindow: refresh, syncMainRecorderUi: refresh },
+    mainWindow: { showMainWindow: refresh, syncMainRecorderUi: refresh, clearScreen: refresh },
     updateTrayMenu: refresh,
     requireUnlocked: refresh,
     library: recorded.library,

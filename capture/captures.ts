@@ -52,6 +52,8 @@ type CapturesParts = {
   hotkeys: () => RecorderHotkeys;
   mainWindow: {
     showMainWindow: () => void;
+    /** Removes the main window from the screen until the capture ends. */
+    clearScreen: (capture: { meeting: boolean }) => void;
     /** Tells the main window what is live and whether the bar is shown. */
     syncMainRecorderUi: () => void;
   };
@@ -197,6 +199,7 @@ export function createCaptures(parts: CapturesParts) {
   const openRecorder = createOpenRecorder({
     platform: platform.name,
     state,
+    clearScreen: mainWindow.clearScreen,
     settings,
     requireUnlocked: parts.requireUnlocked,
     hotkeys,

@@ -101,6 +101,8 @@ export type PlatformWindow = {
   hide(): void;
   focus(): void;
   minimize(): void;
+  /** Some desktops, such as i3, ignore `minimize`. */
+  canMinimize(): boolean;
   restore(): void;
   /** Asks `mayClose` first, as the user's own click on the close button does. */
   close(): void;

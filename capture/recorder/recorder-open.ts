@@ -58,6 +58,7 @@ type Outside = {
   platform: PlatformName;
   state: RecorderState;
   settings: () => MotionSettings & Pick<Settings, 'quality'>;
+  clearScreen: (capture: { meeting: boolean }) => void;
   requireUnlocked: () => void;
   hotkeys: () => RecorderHotkeys;
   updateTrayMenu: () => void;
@@ -120,7 +121,7 @@ export function createOpenRecorder(parts: Outside) {
     const quality = resolveRecordingQuality(settings.quality);
     const motion = { ...motionOf(settings), ...(match?.desktopAsks && POINTER_UNKNOWN) };
     const displayId = state.selectedDisplayId;
-    if (state.mainWindow?.isVisible()) state.mainWindow.minimize();
+    parts.clearScreen({ meeting });
     if (!meeting) windows.createOverlay(displayId, options.webcam === true && !ai);
     const session = ai ? await parts.aiCaptures.createAiCaptureSession(parts.running.asking(null), { quality }) : null;
 

@@ -149,6 +149,7 @@ export function openWindow(parts: WindowParts, id: number, wanted: WindowOptions
     minimize() {
       if (!destroyed && visible) host.minimize();
     },
+    canMinimize: host.canMinimize,
     restore() {
       if (!destroyed && visible) host.focus();
     },

@@ -33,6 +33,7 @@ export function createHostWindow(screen: Screen, options: HostOptions, tell: Hos
   const window: HostState = { id, unmanaged, bounds: { ...options.bounds }, child: 0, mapped: false };
   let placed = options.placed;
   let minimized = false;
+  let canMinimize = true;
   let isFullScreen = false;
   let hasDrawn = false;
   let toldStates = '';
@@ -113,6 +114,7 @@ export function createHostWindow(screen: Screen, options: HostOptions, tell: Hos
   }
 
   async function heardState() {
+    canMinimize = await manager.canMinimize();
     const now = await manager.isMinimized();
     if (now === minimized || !window.mapped) return;
     minimized = now;
@@ -190,6 +192,7 @@ export function createHostWindow(screen: Screen, options: HostOptions, tell: Hos
     id,
     bounds: () => window.bounds,
     isMinimized: () => minimized,
+    canMinimize: () => canMinimize,
     isFocused: keyboard.isFocused,
     /** Whether we have to keep the window above the others, because no window manager does. */
     floats: () => unmanaged && above && window.mapped,

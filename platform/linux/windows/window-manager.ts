@@ -146,6 +146,11 @@ export function createManagerTalk({ X, root, atoms, inWayland }: Screen, id: num
       return (await readProperty(X, root, atoms._NET_SUPPORTING_WM_CHECK)).length > 0;
     },
 
+    async canMinimize(): Promise<boolean> {
+      const supported = readUint32List(await readProperty(X, root, atoms._NET_SUPPORTED));
+      return supported.includes(atoms._NET_WM_ACTION_MINIMIZE);
+    },
+
     async isMinimized(): Promise<boolean> {
       const [state] = readUint32List(await readProperty(X, id, atoms.WM_STATE));
       return state === ICONIC_STATE;
