@@ -1,6 +1,8 @@
 import { promiseWithTimeout } from '../../core/time-limit';
 import type { NarrationTimes } from '../../library/narration';
+import { bridge } from '../bridge';
 import { stopTracks, watchTrackEnd } from '../recorder/media-tracks';
+import { micConstraints } from '../recorder/microphone';
 
 /** How long the microphone may take to deliver sound. Some headsets need a second. */
 const LONGEST_OPENING_MS = 10_000;
@@ -16,7 +18,11 @@ const happens = (target: EventTarget, event: string) =>
 
 /** Opens the microphone and waits until it delivers sound, because a recorder only starts with the first sound. */
 export async function openMicrophone(): Promise<MediaStream> {
-  const microphone = await navigator.mediaDevices.getUserMedia({ audio: true });
+  const settings = await bridge()
+    .getSettings()
+    .catch(() => null);
+  const audio = micConstraints('', settings?.micNoiseSuppression !== false);
+  const microphone = await navigator.mediaDevices.getUserMedia({ audio });
   try {
     const recorder = new MediaRecorder(microphone);
     const heard = happens(recorder, 'start');
