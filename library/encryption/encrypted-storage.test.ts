@@ -303,3 +303,25 @@ test('reads and writes library files only for the owner of the library', async (
   bound.accountId = 'ann';
   expect(files.readOwnedText(notes)).toBe('mine');
 });
+
+test.each([
+  ['has logged out', '', 'signed-out'],
+  ['has changed to another account', 'bob', 'accounts/bob'],
+])('encrypts a new film for its owner, even if the user %s by then', async (_, accountId, libraryFolder) => {
+  const { storage, library, userDataFolder, bound, start } = computer('office');
+  writeFileSync(join(userDataFolder, 'library-owner.json'), JSON.stringify({ userId: 'ann' }));
+  start();
+  const film = join(library, 'videos', 'Demo.webm');
+  mkdirSync(dirname(film));
+  writeFileSync(film, 'film');
+  Object.assign(bound, { accountId, folder: join(library, libraryFolder) });
+  const files = createOwnedFiles({
+    encryptedStorage: storage,
+    libraryUserId: () => bound.accountId,
+    accountHome: () => folder,
+    libraryFolder: () => bound.folder,
+  });
+  await files.protectAtRest(film);
+  Object.assign(bound, { accountId: 'ann', folder: library });
+  expect([storage.isEncrypted(film), files.readOwnedText(film)]).toEqual([true, 'film']);
+});

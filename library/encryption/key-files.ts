@@ -329,6 +329,13 @@ export function libraryMasterKeyNames(libraryFolder: string): string[] {
   return libraryKeyNames(libraryFolder).filter((name) => /^master-[0-9a-f]+$/.test(name));
 }
 
+/** Returns the folder that contains the libraries of all accounts, and the one for when nobody is signed in. */
+function libraryRootOf(library: string): string {
+  const around = dirname(library);
+  if (basename(around) === 'accounts') return dirname(around);
+  return basename(library) === 'signed-out' ? around : library;
+}
+
 /** Returns the library that contains a file. All accounts of a computer have theirs below one root. */
 function libraryFolderOf(libraryRoot: string, path: string): string {
   const [first = '', second = ''] = relative(libraryRoot, path).split(sep);
@@ -341,8 +348,7 @@ function libraryFolderOf(libraryRoot: string, path: string): string {
  * of them contains the file, returns `anyLibrary`.
  */
 export function findContainingLibrary(path: string, anyLibrary: string): string {
-  const around = dirname(anyLibrary);
-  const root = basename(around) === 'accounts' ? dirname(around) : anyLibrary;
+  const root = libraryRootOf(anyLibrary);
   return liesBelow(root, path) ? libraryFolderOf(root, path) : anyLibrary;
 }
 
