@@ -47,6 +47,16 @@ test.each<[string, Changes, RecordedScreen[], Partial<CaptureSource>?, pausedFor
     {},
     600,
   ],
+  [
+    'it is only connected again some seconds after a pause',
+    [
+      ['1', 606],
+      ['12', 20],
+    ],
+    ['away', 'there'],
+    {},
+    600,
+  ],
   ['it is still disconnected after a pause', [['1', 620]], ['away', 'gone'], {}, 600],
   ['only a window on it is recorded', [['1', 20]], [], { id: 'window:7', kind: 'window' }],
   [

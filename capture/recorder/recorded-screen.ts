@@ -5,6 +5,7 @@ import type { CaptureSource, Displays, Unsubscribe } from '../../platform';
  * resolution.
  */
 const BACK_WITHIN_MS = 9_000;
+const LOOK_EVERY_MS = 1_000;
 
 export type RecordedScreen = 'there' | 'away' | 'gone';
 
@@ -20,9 +21,13 @@ export function watchRecordedScreen(
   let isThere = true;
   let waiting: NodeJS.Timeout | undefined;
 
-  /** During a pause, nobody needs the screen. A projector may be off for the whole break between two lessons. */
-  function waitForIt() {
-    waiting = setTimeout(() => (isPaused() ? waitForIt() : tell('gone')), BACK_WITHIN_MS);
+  /**
+   * During a pause, nobody needs the screen. A projector may be off for the whole break between two lessons, and needs
+   * some time afterwards.
+   */
+  function waitForIt(leftMs = BACK_WITHIN_MS) {
+    if (leftMs <= 0) return tell('gone');
+    waiting = setTimeout(() => waitForIt(isPaused() ? BACK_WITHIN_MS : leftMs - LOOK_EVERY_MS), LOOK_EVERY_MS);
   }
 
   function look() {
