@@ -114,7 +114,7 @@ test('saves a capture to the library with everything that was added during it', 
   expect(readFileSync(join(dirname(video), links[0] ?? ''), 'utf8')).toBe(dir);
 
   await vi.waitFor(() => expect(after.settleScreenCapture).toHaveBeenCalledTimes(1));
-  expect(after.enqueueLibraryMp4).toHaveBeenCalledWith(id);
+  expect(after.enqueueLibraryMp4).toHaveBeenCalledWith(id, video);
 
   // A second capture in the same minute, after the first was converted to MP4.
   writeFileSync(video.replace('.webm', '.mp4'), '');
