@@ -93,7 +93,7 @@ export function createMp4Jobs({ userDataFolder, recordings, settings, libraryCon
   }
 
   async function protect(path: string, { check }: RecordingHold) {
-    // Otherwise it would be encrypted for another user who has signed in meanwhile.
+    // If another user has signed in meanwhile, the job ends here, and `load` encrypts the film.
     check();
     await parts.protectAtRest(path);
   }
