@@ -48,7 +48,9 @@ afterAll(async () => {
 
 test('loses no sound while the page is busy for seconds', async () => {
   const silentMs = await page.evaluate(async () => {
-    const context = new AudioContext();
+    // With real speakers, a busy sound server would interrupt the tone itself.
+    const withoutSpeakers = { latencyHint: 'interactive', sinkId: { type: 'none' } } as const;
+    const context = new AudioContext(withoutSpeakers);
     const microphone = context.createMediaStreamDestination();
     const tone = new OscillatorNode(context);
     tone.connect(microphone);
