@@ -12,7 +12,7 @@ import type { PromptAnswers } from './prompt-panel';
 import { promptTexts } from './prompt-texts';
 import { createSuppressedMeetings } from './suppressed-meetings';
 
-/** Fifteen days of one user, in one run of the program: what is planned, what happens, and what Tavlo asks about it. */
+/** Sixteen days of one user, in one run of the program: what is planned, what happens, and what Tavlo asks about it. */
 
 type Window = { title: string; program: string };
 type Happening = (hour: (time: string) => string) => void;
@@ -97,6 +97,12 @@ const STANDUP = inTab('Meet - xyz-wxyz-xyz');
 const BOARD = inTab('Meet - brd-brdb-brd');
 const DESIGN = asInstalled('Design sync');
 const CLIENT = asInstalled('Client call');
+/** Edge also shows how many other tabs are open. */
+const inEdge = (otherTabs: number) => ({
+  title: `Client call | Microsoft Teams and ${otherTabs} more pages - Work - Microsoft\u200b Edge`,
+  program: 'Microsoft-edge',
+});
+const [EDGE, EDGE_LATER, EDGE_LAST] = [inEdge(2), inEdge(3), inEdge(4)];
 
 const BO = asInstalled('Meeting with Bo Berg');
 const CLEO = asInstalled('Meeting with Cleo Cruz');
@@ -529,6 +535,15 @@ const DAYS: Record<string, Day> = {
       ['11:46', closes(ZOOM), 'Start recording Lunch talk?'],
       ['11:47', says('start'), 'records Lunch talk'],
       ['12:45', stops],
+    ],
+  },
+  'Tuesday, two weeks later: the user opens other tabs while Tavlo asks about a call in Edge': {
+    diary: [
+      ['14:00', opens(EDGE), 'Start recording Client call?'],
+      ['14:05', becomes(EDGE, EDGE_LATER)],
+      ['14:06', says('dismiss')],
+      ['14:10', becomes(EDGE_LATER, EDGE_LAST)],
+      ['14:30', closes(EDGE_LAST)],
     ],
   },
 };
