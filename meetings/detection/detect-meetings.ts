@@ -2,7 +2,7 @@ import type { RecorderOptions } from '../../capture/recorder/recorder-messages';
 import type { Settings } from '../../core/settings-values';
 import { createAnsweredCalls } from './answered-calls';
 import type { FoundSignals } from './find-signals';
-import { type MeetingSignal, sameMeeting, signalOfRecorder, suppressionFrom } from './meeting-signals';
+import { type MeetingSignal, sameMeeting, signalOfRecorder } from './meeting-signals';
 import type { PromptAnswers } from './prompt-panel';
 import {
   latestStart,
@@ -251,16 +251,16 @@ export function createMeetingDetection(outside: Outside) {
   }
 
   /**
-   * Replaces a question about an event without a call when there is a call to ask about. The event's question comes
-   * back afterwards.
+   * Replaces a question about an event without a call, or about a call that has ended or is hidden, when there is
+   * another call to ask about. The event's question comes back afterwards, and that of the call if the user returns.
    */
   function giveWay(question: Question, signals: MeetingSignal[]) {
     const { signal, suppressed } = question;
-    const record = suppressionFrom(signal, null);
-    const hasCall = signals.some((each) => each.windowKey && sameMeeting(each, record));
+    const hasCall = promptStillPresent(signal, signals, true);
     const call = nextToAsk(signals, suppressed);
     if (hasCall || !call?.windowKey || !mayAsk()) return;
-    remove(question);
+    if (signal.source === 'window') withdraw(question);
+    else remove(question);
     askAbout(call, suppressed);
   }
 

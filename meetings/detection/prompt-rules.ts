@@ -1,6 +1,13 @@
 /** Decides when Tavlo may ask about a meeting, and when its question has to disappear. */
 
-import { type MeetingSignal, parseTimeMs, type Suppression, sameMeeting, suppressionFrom } from './meeting-signals';
+import {
+  isOtherCaller,
+  type MeetingSignal,
+  parseTimeMs,
+  type Suppression,
+  sameMeeting,
+  suppressionFrom,
+} from './meeting-signals';
 
 const SNOOZE_MS = 60 * 60_000;
 /** How long a meeting must be missing before its question disappears. A single listing can lack it by mistake. */
@@ -46,13 +53,17 @@ export const latestStart = ({ start }: MeetingSignal, now: number) => (start ? p
 export const restUntil = ({ end }: MeetingSignal, now: number) => Math.max(now + SNOOZE_MS, parseTimeMs(end) || 0);
 
 /**
- * Whether the meeting of a question is still there. A question about a call needs its window; for one about a calendar
- * event, any sign of the event is enough.
+ * Whether the meeting of a question is still there. A question about a call needs its window, and not that of the next
+ * call in the same program. For one about a calendar event, any sign of the event is enough.
  */
-export function promptStillPresent(prompted: MeetingSignal, signals: MeetingSignal[]): boolean {
+export function promptStillPresent(
+  prompted: MeetingSignal,
+  signals: MeetingSignal[],
+  needsWindow = prompted.source !== 'calendar',
+): boolean {
   const record = suppressionFrom(prompted, null);
-  const counting = prompted.source === 'calendar' ? signals : signals.filter(({ windowKey }) => windowKey);
-  return counting.some((signal) => sameMeeting(signal, record));
+  const counting = needsWindow ? signals.filter(({ windowKey }) => windowKey) : signals;
+  return counting.some((signal) => sameMeeting(signal, record) && !isOtherCaller(signal, record));
 }
 
 export type Presence = { missingSince: number; misses: number };
