@@ -71,11 +71,10 @@ export async function listSoundStreams(run: RunDesktopTool) {
 
     hasSource: (name: string) => sources.some((source) => source.value('Name') === name),
 
-    /** Returns the stream with which one of our own sources listens to an output. */
-    listenerOf(module: string): { index: string; output: string } | undefined {
+    /** Returns the stream with which one of our own sources listens to another source. */
+    listenerOf(module: string): { index: string; source: string } | undefined {
       const stream = recorded.find((one) => one.value('Owner Module') === module);
-      const output = nameOf(sources, stream?.value('Source') ?? '').replace(/\.monitor$/, '');
-      return stream && { index: stream.index, output };
+      return stream && { index: stream.index, source: nameOf(sources, stream.value('Source')) };
     },
   };
 }

@@ -21,7 +21,8 @@ const MOST_TRIES = 20;
 const TRY_EVERY_MS = 250;
 const LAST_TRY_AFTER_MS = 60_000;
 
-type Source = { name: string; module: string };
+/** `hears` is the name of the source that this one should listen to. */
+type Source = { name: string; module: string; hears: string };
 
 /**
  * Offers the sound of the speakers as a microphone that pages can open. Browsers don't list the monitors of sound
@@ -131,7 +132,7 @@ export function createSystemSound({
       // Makes this the last choice for a default microphone: PulseAudio goes by the class, PipeWire by the priority.
       `source_properties='device.class="modem" priority.session="-1000" ${properties}'`,
     ]);
-    return { name, module: status === 0 ? stdout.trim() : '' };
+    return { name, module: status === 0 ? stdout.trim() : '', hears: monitor };
   }
 
   /** Creates a source that recorders find. */
@@ -168,7 +169,7 @@ export function createSystemSound({
       `sink_name=${name}`,
       `sink_properties='priority.session="-1000" device.description="${STAND_IN_LABEL}"'`,
     ]);
-    if (status === 0) silence = { name, module: stdout.trim() };
+    if (status === 0) silence = { name, module: stdout.trim(), hears: '' };
     return name;
   }
 
@@ -206,36 +207,32 @@ export function createSystemSound({
   async function record(streams: SoundStreams): Promise<boolean> {
     const isThere = ({ name }: Source) => streams.hasSource(name);
     current = current.filter(isThere);
-    const outputs = streams.outputsToRecord(callers);
-    const [first, rest] = [outputs[0], outputs.at(-1)] as [string, string];
-    const outputOf = ({ module }: Source) => streams.listenerOf(module)?.output ?? '';
+    const wanted = streams.outputsToRecord(callers).map((output) => `${output}.monitor`);
+    const [first, rest] = [wanted[0], wanted.at(-1)] as [string, string];
+    if (!standIn || !isThere(standIn)) await offerStandIn(first);
+    else if (!wanted.includes(standIn.hears)) standIn.hears = first;
+
+    const missing = wanted.filter((monitor) => !current.some(({ hears }) => hears === monitor));
     // A source stays with an output that is no longer in use, until another one needs it.
-    const move = (module: string, source: string) =>
-      run('pactl', ['move-source-output', streams.listenerOf(module)?.index ?? '', source]);
-    const moves: [Source, output: string][] = [];
-    if (!standIn || !isThere(standIn)) await offerStandIn(`${first}.monitor`);
-    else if (!outputs.includes(outputOf(standIn))) moves.push([standIn, first]);
-
-    // While speakers are away, PipeWire lets their source listen to the default ones, which would then be heard twice.
-    // If the source was removed, recorders would hear the microphone for a moment.
-    const isDouble = (source: Source) =>
-      outputOf(source) !== '' && current.find((one) => outputOf(one) === outputOf(source)) !== source;
-    for (const { module } of current.filter(isDouble)) await move(module, await silentSource());
-
-    const missing = outputs.filter((output) => !current.some((source) => outputOf(source) === output));
-    const free = current.filter((source) => !outputs.includes(outputOf(source)));
+    const free = current.filter(({ hears }) => !wanted.includes(hears));
     // Recorders find a new source a second late. A call must not wait that long, so other sounds do.
-    const ofRest = current.find((source) => outputOf(source) === rest);
+    const ofRest = current.find(({ hears }) => hears === rest);
     if (missing.length > 0 && free.length === 0 && ofRest) {
       free.push(ofRest);
       missing.push(rest);
     }
-    for (const output of missing) {
-      const source = free.shift();
-      if (source) moves.push([source, output]);
-      else await offer(`${output}.monitor`);
+    for (const source of free.splice(0, missing.length)) source.hears = missing.shift() as string;
+    // While speakers are away, PipeWire lets their source listen to the default ones, which would then be heard twice.
+    // If the source was removed, recorders would hear the microphone for a moment.
+    for (const source of free.filter(({ hears }) => !streams.hasSource(hears))) source.hears = await silentSource();
+
+    const listenerOf = ({ module }: Source) => streams.listenerOf(module);
+    const ours = [standIn, ...current].filter((source) => source !== null);
+    const moves = ours.filter((source) => isThere(source) && listenerOf(source)?.source !== source.hears);
+    for (const source of moves) {
+      await run('pactl', ['move-source-output', listenerOf(source)?.index ?? '', source.hears]);
     }
-    for (const [{ module }, output] of moves) await move(module, `${output}.monitor`);
+    for (const monitor of missing) await offer(monitor);
     return moves.length > 0;
   }
 
