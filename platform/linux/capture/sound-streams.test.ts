@@ -45,16 +45,19 @@ test.each([
   ['game', 'chat', ['headset']],
   ['everywhere', 'headset', ['headset']],
   ['speakers', 'effects', ['effects']],
+  // Such as a call in one tab of a browser, and music in another one.
+  ['speakers', 'speakers and effects', ['effects', 'speakers']],
 ])('records nothing twice if the desktop plays on "%s" and a call on "%s"', async (desktop, call, recorded) => {
   const name = `${desktop} and ${call}`;
   const caller = ['--property=application.process.id=4194302', `--stream-name=${name}`];
-  const programs = [
-    spawn('pacat', [`--device=${call}`, ...caller, '/dev/zero'], { stdio: 'ignore' }),
-    spawn('parec', ['--device=microphone', ...caller], { stdio: 'ignore' }),
-  ];
+  const played = call.split(' and ').map((output) => ['pacat', `--device=${output}`, ...caller, '/dev/zero']);
+  const programs = [...played, ['parec', '--device=microphone', ...caller]].map(([program = '', ...values]) =>
+    spawn(program, values, { stdio: 'ignore' }),
+  );
   const pactl = (...values: string[]) => execFileSync('pactl', values, { encoding: 'utf8' });
   pactl('set-default-sink', desktop);
-  await eventually(() => ['sink-inputs', 'source-outputs'].every((kind) => pactl('list', kind).includes(name)));
+  const streamsOf = (kind: string) => pactl('list', kind).split(`media.name = "${name}"`).length - 1;
+  await eventually(() => streamsOf('sink-inputs') === played.length && streamsOf('source-outputs') === 1);
   const streams = await listSoundStreams(runDesktopTool);
   expect(streams?.outputsToRecord(new Set(streams.callers))).toEqual(recorded);
   for (const program of programs) {

@@ -54,18 +54,20 @@ export async function listSoundStreams(run: RunDesktopTool) {
      * and sound servers remember them for each program. A call can therefore play on another output than the rest.
      */
     outputsToRecord(callers: Set<string>): string[] {
-      const ofCalls = played
+      const used = played
         .filter((stream) => callers.has(programOf(stream)) && stream.value('Corked') !== 'yes')
-        .map((stream) => nameOf(outputs, stream.value('Sink')))
-        .filter((name) => name && name !== defaultOutput);
+        .map((stream) => nameOf(outputs, stream.value('Sink')));
+      const ofCalls = used.filter((name) => name && name !== defaultOutput);
       if (ofCalls.length === 0) return [defaultOutput];
       const ofRest = endsOf(defaultOutput);
       const ends = ofCalls.map((name) => {
         const found = endsOf(name);
         return found.find((end) => ofRest.includes(end)) ?? (found[0] as string);
       });
-      // Nothing may be recorded twice, because that sounds like an echo.
-      const isIncluded = ofRest.some((end) => ends.includes(end)) || [...ends, ...ofRest].some(isPassedOnUnseen);
+      // Nothing may be recorded twice, because that sounds like an echo. But if the same program also plays on the default
+      // output, the call may be there, and must not be missing.
+      const isPerhapsIncluded = !used.includes(defaultOutput) && [...ends, ...ofRest].some(isPassedOnUnseen);
+      const isIncluded = isPerhapsIncluded || ofRest.some((end) => ends.includes(end));
       return [...new Set([...ends, ...(isIncluded ? [] : ofRest.slice(0, 1))])];
     },
 
