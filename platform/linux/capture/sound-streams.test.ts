@@ -65,3 +65,12 @@ test.each([
     await once(program, 'exit');
   }
 });
+
+test("doesn't take the level meters in the sound settings of KDE Plasma for a call", async () => {
+  const meter = ['--device=microphone', '--property=resample.peaks=true', '--stream-name=meter'];
+  const settings = spawn('parec', meter, { stdio: 'ignore' });
+  await eventually(() => execFileSync('pactl', ['list', 'source-outputs'], { encoding: 'utf8' }).includes('"meter"'));
+  expect((await listSoundStreams(runDesktopTool))?.callers).toEqual([]);
+  settings.kill();
+  await once(settings, 'exit');
+});

@@ -47,7 +47,9 @@ export async function listSoundStreams(run: RunDesktopTool) {
 
   return {
     /** The programs that use a microphone, without our own. */
-    callers: recorded.filter((one) => !isOfServer(one) && !isOwnAudioProcess(pidOf(one))).map(programOf),
+    callers: recorded
+      .filter((one) => !isOfServer(one) && !isLevelMeter(one) && !isOwnAudioProcess(pidOf(one)))
+      .map(programOf),
 
     /**
      * Returns the outputs to record, the most important one first. Programs for calls let the user choose the speakers,
@@ -83,6 +85,13 @@ export async function listSoundStreams(run: RunDesktopTool) {
 
 /** Whether a stream belongs to the sound server itself, and not to a program. */
 const isOfServer = (stream: Item) => stream.value('Client') === 'n/a';
+
+/**
+ * Whether a stream only measures how loud a device is, as the sound settings of desktops do. KDE Plasma also plays a
+ * short sound on a device whose volume the user changes, which is no call.
+ */
+const isLevelMeter = (stream: Item) =>
+  stream.value('resample.peaks') === 'true' || stream.value('Resample method') === 'peaks';
 
 /** Devices that no module has made have the highest number, or "n/a". */
 const isModule = (index: string) => /^\d+$/.test(index) && index !== '4294967295';
