@@ -209,8 +209,12 @@ export function createSystemSound({
     current = current.filter(isThere);
     const wanted = streams.outputsToRecord(callers).map((output) => `${output}.monitor`);
     const [first, rest] = [wanted[0], wanted.at(-1)] as [string, string];
-    if (!standIn || !isThere(standIn)) await offerStandIn(first);
-    else if (!wanted.includes(standIn.hears)) standIn.hears = first;
+    if (!standIn || !isThere(standIn)) {
+      // Without it, PulseAudio may have taken another source for a microphone. Its recorders would be moved to the next
+      // real one, so they get new sources.
+      for (const { module } of current.splice(0)) await run('pactl', ['unload-module', module]);
+      await offerStandIn(first);
+    } else if (!wanted.includes(standIn.hears)) standIn.hears = first;
 
     const missing = wanted.filter((monitor) => !current.some(({ hears }) => hears === monitor));
     // A source stays with an output that is no longer in use, until another one needs it.
