@@ -68,7 +68,7 @@ export function createMp4Jobs({ userDataFolder, recordings, settings, libraryCon
 
   /**
    * Returns the saved jobs. Those of other users only continue when they are back. Their films are encrypted now,
-   * because whoever uses Tavlo after them could play them in a file manager.
+   * because the next user of Tavlo could play them in a file manager.
    */
   async function load() {
     const all = listJobs(notes);
