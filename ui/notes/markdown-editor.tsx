@@ -189,31 +189,32 @@ function FormatBar({ editor }: { editor: Editor }) {
   const change = () => editor.chain().focus();
   return (
     <div className="format-bar" role="toolbar" aria-label={t('formatting')}>
-      <ToolbarButton on={on.bold} onClick={() => change().toggleBold().run()}>
+      <ToolbarButton label={t('bold')} on={on.bold} onClick={() => change().toggleBold().run()}>
         B
       </ToolbarButton>
-      <ToolbarButton on={on.italic} onClick={() => change().toggleItalic().run()}>
+      <ToolbarButton label={t('italic')} on={on.italic} onClick={() => change().toggleItalic().run()}>
         <i>I</i>
       </ToolbarButton>
-      <ToolbarButton on={on.heading} onClick={() => change().toggleHeading({ level: 2 }).run()}>
+      <ToolbarButton label={t('heading')} on={on.heading} onClick={() => change().toggleHeading({ level: 2 }).run()}>
         H
       </ToolbarButton>
-      <ToolbarButton on={on.bullets} onClick={() => change().toggleBulletList().run()}>
+      <ToolbarButton label={t('bulletedList')} on={on.bullets} onClick={() => change().toggleBulletList().run()}>
         •
       </ToolbarButton>
-      <ToolbarButton on={on.numbers} onClick={() => change().toggleOrderedList().run()}>
+      <ToolbarButton label={t('numberedList')} on={on.numbers} onClick={() => change().toggleOrderedList().run()}>
         1.
       </ToolbarButton>
     </div>
   );
 }
 
-type ToolbarButtonProps = { on: boolean; onClick: () => void; children: ReactNode };
+type ToolbarButtonProps = { label: string; on: boolean; onClick: () => void; children: ReactNode };
 
-const ToolbarButton = ({ on, onClick, children }: ToolbarButtonProps) => (
+const ToolbarButton = ({ label, on, onClick, children }: ToolbarButtonProps) => (
   <button
     type="button"
     className={on ? 'on' : undefined}
+    aria-label={label}
     aria-pressed={on}
     // A press on the button would take the focus and the selection away from the text.
     onMouseDown={(event) => event.preventDefault()}

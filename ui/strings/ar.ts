@@ -600,6 +600,11 @@ export default {
 
   // Notes
   formatting: 'التنسيق',
+  bold: 'غامق',
+  italic: 'مائل',
+  heading: 'عنوان',
+  bulletedList: 'قائمة نقطية',
+  numberedList: 'قائمة مرقمة',
   addNote: 'إضافة ملاحظة',
   noteAdded: 'تمت الإضافة إلى الملاحظات.',
   pin: 'تثبيت',

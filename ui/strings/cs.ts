@@ -619,6 +619,11 @@ export default {
 
   // Notes
   formatting: 'Formátování',
+  bold: 'Tučně',
+  italic: 'Kurzíva',
+  heading: 'Nadpis',
+  bulletedList: 'Seznam s odrážkami',
+  numberedList: 'Číslovaný seznam',
   addNote: 'Přidat poznámku',
   noteAdded: 'Přidáno do poznámek.',
   pin: 'Připnout',

@@ -641,6 +641,11 @@ export default {
 
   // Notes
   formatting: 'Formatierung',
+  bold: 'Fett',
+  italic: 'Kursiv',
+  heading: 'Überschrift',
+  bulletedList: 'Aufzählung',
+  numberedList: 'Nummerierte Liste',
   addNote: 'Notiz hinzufügen',
   noteAdded: 'Zu den Notizen hinzugefügt.',
   pin: 'Anheften',

@@ -646,6 +646,11 @@ export const en = {
 
   // Notes
   formatting: 'Formatting',
+  bold: 'Bold',
+  italic: 'Italic',
+  heading: 'Heading',
+  bulletedList: 'Bulleted list',
+  numberedList: 'Numbered list',
   addNote: 'Add note',
   noteAdded: 'Added to the notes.',
   pin: 'Pin',

@@ -628,6 +628,11 @@ export default {
 
   // Notes
   formatting: 'Formato',
+  bold: 'Negrita',
+  italic: 'Cursiva',
+  heading: 'Título',
+  bulletedList: 'Lista con viñetas',
+  numberedList: 'Lista numerada',
   addNote: 'Añadir nota',
   noteAdded: 'Añadido a las notas.',
   pin: 'Fijar',

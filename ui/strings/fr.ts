@@ -639,6 +639,11 @@ export default {
 
   // Notes
   formatting: 'Mise en forme',
+  bold: 'Gras',
+  italic: 'Italique',
+  heading: 'Titre',
+  bulletedList: 'Liste à puces',
+  numberedList: 'Liste numérotée',
   addNote: 'Ajouter une note',
   noteAdded: 'Ajouté aux notes.',
   pin: 'Épingler',

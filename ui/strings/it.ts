@@ -635,6 +635,11 @@ export default {
 
   // Notes
   formatting: 'Formattazione',
+  bold: 'Grassetto',
+  italic: 'Corsivo',
+  heading: 'Titolo',
+  bulletedList: 'Elenco puntato',
+  numberedList: 'Elenco numerato',
   addNote: 'Aggiungi nota',
   noteAdded: 'Aggiunto alle note.',
   pin: 'Fissa',

@@ -626,6 +626,11 @@ export default {
 
   // Notes
   formatting: 'Formatowanie',
+  bold: 'Pogrubienie',
+  italic: 'Kursywa',
+  heading: 'Nagłówek',
+  bulletedList: 'Lista punktowana',
+  numberedList: 'Lista numerowana',
   addNote: 'Dodaj notatkę',
   noteAdded: 'Dodano do notatek.',
   pin: 'Przypnij',

@@ -628,6 +628,11 @@ export default {
 
   // Notes
   formatting: 'Форматирование',
+  bold: 'Полужирный',
+  italic: 'Курсив',
+  heading: 'Заголовок',
+  bulletedList: 'Маркированный список',
+  numberedList: 'Нумерованный список',
   addNote: 'Добавить заметку',
   noteAdded: 'Добавлено в заметки.',
   pin: 'Закрепить',

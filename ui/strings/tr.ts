@@ -619,6 +619,11 @@ export default {
 
   // Notes
   formatting: 'Biçimlendirme',
+  bold: 'Kalın',
+  italic: 'İtalik',
+  heading: 'Başlık',
+  bulletedList: 'Madde işaretli liste',
+  numberedList: 'Numaralı liste',
   addNote: 'Not ekle',
   noteAdded: 'Notlara eklendi.',
   pin: 'Sabitle',
