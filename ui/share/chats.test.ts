@@ -75,8 +75,9 @@ test('shows the addresses of people who have the same name and title', async () 
   // Enter picks the first of them, which a blind user can only notice if it is read out.
   await page.keyboard.press('Enter');
   await page.getByRole('status').filter({ hasText: 'Omar, omar.haddad@northwind.example' }).waitFor({ timeout: 5000 });
-  // Others can still find out, too, which one they have picked.
-  await page.getByTitle('omar.haddad@northwind.example').waitFor();
+  // Others can still see, too, which one they have picked.
+  await page.getByText('Omar (omar.haddad@northwind.example)').waitFor();
+  await page.screenshot({ path: 'build/photos/slack-same-name.png' });
 });
 
 test("sends to people in Slack one after another, and retries only with those who haven't got it yet", async () => {
