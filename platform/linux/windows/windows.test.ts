@@ -591,13 +591,16 @@ test('captures exactly the chosen window, with a hidden recorder and at the full
 });
 
 /** Returns the browser's processes for a user-data folder: all of them, or only those of its pages. */
-function processesOf(userDataFolder: string, kind: 'all' | 'pages' = 'all'): number[] {
+function processesOf(userDataFolder: string, kind: 'all' | 'pages' | 'browser' = 'all'): number[] {
   return readdirSync('/proc')
     .map(Number)
     .filter((pid) => {
       try {
         const command = readFileSync(`/proc/${pid}/cmdline`, 'utf8');
-        return command.includes(userDataFolder) && (kind === 'all' || command.includes('--type=renderer'));
+        if (kind === 'pages') return command.includes(userDataFolder) && command.includes('--type=renderer');
+        if (kind === 'browser')
+          return command.includes(`--user-data-dir=${userDataFolder}`) && !command.includes('--type=');
+        return command.includes(userDataFolder);
       } catch {
         return false;
       }
@@ -728,7 +731,7 @@ test('on Wayland, pages follow a new scale without reloading, a capture keeps it
     await soon(async () => expect(await scaleIn(shown)).toEqual([1.75, 286, 'typed']));
     vi.spyOn(console, 'error').mockImplementation(() => {});
     // The browser only saves the zoom at once if it exits normally.
-    process.kill(Math.min(...processesOf(userDataFolder)), 'SIGTERM');
+    for (const pid of processesOf(userDataFolder, 'browser')) process.kill(pid, 'SIGTERM');
     await soon(async () =>
       expect(await shown.evaluate('[devicePixelRatio, typeof state]')).toEqual([1.75, 'undefined']),
     );
