@@ -200,7 +200,7 @@ export const isWebPage = ({ name, program }: ListedWindow, { app }: WindowMatch)
 /** Returns the call in this window; null if it shows none. */
 export function matchMeetingWindow(window: ListedWindow): WindowMatch | null {
   const { url = '', ownerName, program = '' } = window;
-  const name = stripIndicators(window.name).replace(UNREAD, '').replace(INSTALLED_TEAMS, '').replace(TEAMS_EXTRAS, '');
+  const name = stripIndicators(window.name).replace(INSTALLED_TEAMS, '').replace(UNREAD, '').replace(TEAMS_EXTRAS, '');
   const page = withoutBrowser(name);
   const address = url.trim();
   if (TEAMS_PAGE.test(page)) return null;
