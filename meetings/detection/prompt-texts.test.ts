@@ -4,6 +4,8 @@ import { cleanMeetingName, promptTexts } from './prompt-texts';
 
 test.each([
   ['Meet - Standup - Google Chrome', 'Standup'],
+  ['Google Meet - Meet – Standup', 'Standup'],
+  ['Google Meet - Meet: "abc-defg-hij" 🔊', ''],
   ['Weekly sync | Microsoft Teams', 'Weekly sync'],
   ['Weekly sync | Microsoft Teams - Google Chrome', 'Weekly sync'],
   ['Standup - Google Meet - Personal - Microsoft\u200B Edge', 'Standup'],

@@ -71,7 +71,8 @@ export function cleanMeetingName(title: string): string {
   const plain = stripIndicators(stripIndicators(title).replace(ADDRESS, ' ').replace(BARE_ADDRESS, ' '));
   const name = withoutBrowser(plain)
     .replace(/^[ \-–—|:]+/, '')
-    .replace(/^meet ?[-–—|:] ?/i, '')
+    .replace(/^(?:google meet - )?meet ?[-–—|:] ?/i, '')
+    .replace(/^"(.*)"$/, '$1')
     .replace(TAIL, '')
     .replace(EDGES, '');
   return NO_NAME.test(name) ? '' : name;
