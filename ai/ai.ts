@@ -144,6 +144,7 @@ export function createAi({ userData, settings, gate, account, library, textModel
     runner,
     usage,
     orgPrompt: orgInstructions.prompt,
+    localName: parts.localName,
     meetings: parts.listAskableMeetings,
     searchModel,
   });

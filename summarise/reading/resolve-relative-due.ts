@@ -318,6 +318,8 @@ const BETWEEN_DAYS = /[,;:–—]|\b(?:and|or|but|by|then|not|to|until|instead|s
 const longDate = (day: Date) =>
   `${WEEKDAYS[day.getUTCDay()]}, ${day.getUTCDate()} ${MONTHS[day.getUTCMonth()]} ${day.getUTCFullYear()} (${isoOf(day)})`;
 
+export const todayPrompt = () => `Today is ${longDate(dayOf(new Date()))}.`;
+
 export function meetingDatePrompt(start: StartTime): string {
   return [
     `This meeting took place on ${longDate(meetingDay(start) ?? dayOf(new Date()))}.`,
