@@ -176,7 +176,7 @@ test('replaces only the page, and not the window, if an answer cannot be rendere
   await expect.poll(() => page.locator('.recording-card').count()).toBe(6);
 });
 
-test('keeps the selected recording visible while a search hides it, and shows another after its deletion', async () => {
+test('keeps the selected recording visible while a search hides it, and shows the next older one after its deletion', async () => {
   const { page, errors, requests } = await pages.open({}, { query: 'recordings=6' });
   await page.getByRole('button', { name: 'List view' }).click();
   const detail = page.locator('.recording-detail');
@@ -196,9 +196,13 @@ test('keeps the selected recording visible while a search hides it, and shows an
   await detail.getByRole('button', { name: 'Transcript', exact: true }).click();
   await detail.getByText('Quarterly numbers').waitFor();
 
-  await detail.getByRole('button', { name: 'Delete' }).click();
-  await page.getByRole('dialog').getByRole('button', { name: 'Delete' }).click();
-  await detail.getByText('From the phone').waitFor();
+  // A user who deletes several old recordings must not delete the newest one, too.
+  await page.getByRole('searchbox').fill('');
+  for (const next of ['How to export a report', 'Release 4.2 demo']) {
+    await detail.getByRole('button', { name: 'Delete' }).click();
+    await page.getByRole('dialog').getByRole('button', { name: 'Delete' }).click();
+    await detail.getByText(next).waitFor();
+  }
   // Looking through the list must not send transcripts to Tavlo AI.
   expect(await requests('suggestRecordingTags')).toEqual([]);
   expect(errors).toEqual([]);
