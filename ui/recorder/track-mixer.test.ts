@@ -79,6 +79,16 @@ test('loses no sound while the page is busy for seconds', async () => {
   expect(silentMs).toBeLessThan(500);
 });
 
+test('begins although a device was unplugged just before', async () => {
+  await page.evaluate(() => {
+    const [track] = new AudioContext().createMediaStreamDestination().stream.getTracks() as [MediaStreamTrack];
+    track.stop();
+    const hearing = createTrackMixer(() => {});
+    hearing.listen('system 0', track);
+    hearing.close();
+  });
+});
+
 /** Returns how loud each side of the microphone is, in decibels, in every hundredth of a second with sound. */
 async function levelsOf(speech: string, processing: boolean): Promise<[left: number, right: number][]> {
   await page.evaluate(async (on) => {

@@ -1,4 +1,5 @@
 import { createFirstWordsLimiter } from './first-words';
+import { isTrackLive } from './media-tracks';
 import { createCentring } from './one-sided';
 import { createSoundTimeline, type SoundPiece } from './sound-timeline';
 import { readTrack } from './track-reader';
@@ -50,6 +51,8 @@ export function createTrackMixer(onSound: (piece: SoundPiece) => void) {
     /** Adds a track, at any time. It replaces the previous track with the same name. */
     listen(name: string, track: MediaStreamTrack) {
       readers.get(name)?.();
+      // A device can be unplugged before the recording begins, and the browser throws an error for its track.
+      if (!isTrackLive(track)) return;
       heard.set(track, { until: performance.now(), turns: 0 });
       const correct = correctionFor(name, track);
       const end = readTrack<AudioData>({
