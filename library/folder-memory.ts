@@ -1,6 +1,6 @@
 import { existsSync } from 'node:fs';
 import { readdir } from 'node:fs/promises';
-import { join, sep } from 'node:path';
+import { basename, dirname, join, sep } from 'node:path';
 import { forEachInSlices } from '../core/for-each-in-slices';
 import { isOneFile, namesIn, statOf } from './folders';
 
@@ -15,6 +15,8 @@ type KnownFolder = {
   /** The same names in lower case. Only made when somebody asks for a name that isn't there. */
   bySmallLetters?: Map<string, string>;
   facts: Map<string, FileFacts>;
+  /** What was found last about each file, even if it has changed since. Only good for recognising a renamed file. */
+  lastSeen: Map<string, FileFacts>;
   /** Files that were renamed since the look before: their new names by their old ones. */
   renamed: Map<string, string>;
 };
@@ -40,7 +42,8 @@ export function createFolderMemory() {
     await forEachInSlices(await readdir(folder).catch((): string[] => []), (name) => names.add(name));
     const facts = isSame ? before.facts : new Map<string, FileFacts>();
     const renamed = before ? renamedSince(before, folder, names) : new Map();
-    return { changedMs, isSettled: hasSettled(changedMs), names, facts, renamed };
+    const lastSeen = new Map([...(before?.lastSeen ?? [])].filter(([name]) => names.has(name)));
+    return { changedMs, isSettled: hasSettled(changedMs), names, facts, lastSeen, renamed };
   }
 
   /** Returns the path of a file with the capitals that its folder uses. */
@@ -95,8 +98,16 @@ export function createFolderMemory() {
       if (before && !before.isFolder) return before;
       if (folder && !folder.names.has(name)) return undefined;
       const facts = factsNow(path, before);
+      if (facts) folder?.lastSeen.set(name, facts);
       if (facts && !hasSettled(facts.changedMs)) version += 1;
       else if (facts) folder?.facts.set(name, facts);
+      return facts;
+    },
+
+    /** Looks up the file itself, because it can have changed since the last `look`. */
+    factsNow(path: string): FileFacts | undefined {
+      const facts = factsNow(path);
+      if (facts) known.get(dirname(path))?.lastSeen.set(basename(path), facts);
       return facts;
     },
 
@@ -121,9 +132,9 @@ export function createFolderMemory() {
 }
 
 /** A renamed file keeps its size and the time of its last change, to fractions of a millisecond on most disks. */
-function renamedSince({ names: before, facts }: KnownFolder, folder: string, names: ReadonlySet<string>) {
+function renamedSince({ names: before, lastSeen }: KnownFolder, folder: string, names: ReadonlySet<string>) {
   const renamed = new Map<string, string>();
-  const gone = [...facts].filter(([name, { isFolder }]) => !isFolder && before.has(name) && !names.has(name));
+  const gone = [...lastSeen].filter(([name, { isFolder }]) => !isFolder && !names.has(name));
   if (gone.length === 0) return renamed;
   for (const name of names) {
     const now = before.has(name) ? undefined : statOf(join(folder, name));

@@ -413,6 +413,7 @@ export function createLibraryScan(texts: MeetingTexts, protectAtRest: (path: str
   return {
     look,
     factsOf: folders.factsOf,
+    factsNow: folders.factsNow,
     spelled: folders.spelled,
     has: folders.has,
     hasOverwritten: folders.hasOverwritten,
