@@ -45,6 +45,17 @@ test('answers a question, and opens a meeting on which the answer is based', asy
   expect(errors).toEqual([]);
 });
 
+test('only covers the page where the mascot is visible', async () => {
+  const { page } = await pages.open();
+  await page.getByRole('button', { name: 'Meetings' }).click();
+  const isMascotAt = (part: number) =>
+    page.getByRole('button', { name: 'Ask', exact: true }).evaluate((button, part) => {
+      const { x, y, width, height } = button.getBoundingClientRect();
+      return button.contains(document.elementFromPoint(x + width / 2, y + height * part));
+    }, part);
+  expect([await isMascotAt(0.3), await isMascotAt(0.7)]).toEqual([false, true]);
+});
+
 test('shows a long answer from its beginning', async () => {
   const { page, field } = await openAsk({ meetingAsk: { ...ANSWER, answer: 'Omar promised it.\n'.repeat(50) } });
   await field.fill('What did Omar promise?');
