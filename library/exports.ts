@@ -92,7 +92,7 @@ export function createExports({
       rmSync(known.made?.path ?? '', { force: true });
       writeStateFileSync(notes, JSON.stringify(others));
     },
-    find: ({ id }) => recordings.rowToChange(id),
+    find: async ({ id }) => recordings.withFilm(await recordings.rowToChange(id)),
     run,
     ended(job, error) {
       if (!error) return;

@@ -240,6 +240,7 @@ export function createRecordings({ catalogue, connection, settings, scan, ...giv
     catalogueAll,
     catalogueGet,
     recordingFile,
+    withFilm: views.withFilm,
     mapRecording,
     recordingRowById,
     /** Whether a recording is private, so that nothing of it may leave this computer automatically. */

@@ -75,7 +75,7 @@ export function createTranscripts(parts: Outside) {
     },
     save: ({ id, accountId }) => unfinished.add(id, accountId),
     drop: unfinished.remove,
-    find: ({ id }) => recordings.rowToChange(id),
+    find: async ({ id }) => recordings.withFilm(await recordings.rowToChange(id)),
     run: (job, hold) =>
       writeDown(job, hold).catch((error) => {
         // If the speech tools are missing, for example after a failed download, the job waits for them. They are
