@@ -44,11 +44,12 @@ type MediaOutcome = {
   mime?: 'video/mp4';
 };
 
+const describe = (program: string, source: string) =>
+  spawnFfmpegAsync(program, ['-hide_banner', ...inputFile(source)], PROBE_LIMIT_MS);
+
 /** Returns the codecs in a file. */
 export async function probeMedia(program: string, source: string): Promise<MediaProbe> {
-  return parseFfmpegProbe(
-    diagnosticText(await spawnFfmpegAsync(program, ['-hide_banner', ...inputFile(source)], PROBE_LIMIT_MS)),
-  );
+  return parseFfmpegProbe(diagnosticText(await describe(program, source)));
 }
 
 type Making = {
@@ -91,6 +92,24 @@ export async function ensureKnownStreams(film: string, signal?: AbortSignal): Pr
   writeWorkingFile(made, '');
   const parameters = ['-y', ...inputFile(film), '-c:v', 'copy', ...AAC_SOUND, '-movflags', '+faststart', made];
   const run = await spawnFfmpegAsync(program, parameters, remuxLimitMs(film, sourceMs), signal);
+  if (await verifyFfmpegOutput(made, run, sourceMs)) renameSync(made, film);
+}
+
+/** Matches the place in FFmpeg's description of a film. */
+const PLACE = /^\s+(?:[\w.-]+\.)?location\S*\s*:/im;
+
+/**
+ * Removes the metadata from a copy for others if they say where the film was made. Many phones write that into their
+ * films, and nothing shows it. Copies the streams as they are.
+ */
+export async function removePlace(film: string, signal?: AbortSignal): Promise<void> {
+  const program = ffmpegBin();
+  if (!program || !PLACE.test(diagnosticText(await describe(program, film)))) return;
+  const made = `${film}.plain${extname(film)}`;
+  writeWorkingFile(made, '');
+  const sourceMs = await probeDurationMs(film);
+  const parameters = ['-y', ...inputFile(film), '-map_metadata', '-1', '-c', 'copy', '-movflags', '+faststart', made];
+  const run = await spawnFfmpegAsync(program, parameters, remuxLimitMs(film), signal);
   if (await verifyFfmpegOutput(made, run, sourceMs)) renameSync(made, film);
 }
 
