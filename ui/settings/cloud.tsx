@@ -9,7 +9,7 @@ import { SettingsCard, type SettingsCardProps, Toggle } from './card';
 
 const SERVER_CHECK_MS = 15_000;
 
-/** Keeps the catalogue of titles, tags and transcripts in a database that several computers share. */
+/** Keeps the catalogue of titles, tags, notes and transcripts in a database that several computers share. */
 export function SyncToCloudCard({ settings, save, account, typed, onType }: SettingsCardProps) {
   const { t } = useLocale();
   const [formOpen, setFormOpen] = useState(false);

@@ -176,9 +176,9 @@ export default {
   cursorIntegrations: 'Cursor → Integrations',
   syncToCloud: 'المزامنة مع السحابة',
   syncHelp:
-    'تبقى التسجيلات على هذا الجهاز. تتزامن العناوين والوسوم والنصوص المفرّغة مع فهرس PostgreSQL. لا يُرفع أي فيديو.',
+    'تبقى التسجيلات على هذا الجهاز. تتزامن العناوين والوسوم والملاحظات والنصوص المفرّغة مع فهرس PostgreSQL. لا يُرفع أي فيديو.',
   catalogue: 'الفهرس',
-  catalogueHelp: 'فهرس Postgres مشترك للعناوين والوسوم والنصوص المفرّغة.',
+  catalogueHelp: 'فهرس Postgres مشترك للعناوين والوسوم والملاحظات والنصوص المفرّغة.',
   catalogueAway: 'الخادم لا يستجيب. إلى أن يستجيب، تُحفظ تغييراتك على هذا الجهاز.',
   postgresUrl: 'عنوان URL لقاعدة Postgres',
   saveAndTest: 'حفظ واختبار',

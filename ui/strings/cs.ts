@@ -181,9 +181,9 @@ export default {
   cursorIntegrations: 'Cursor → Integrations',
   syncToCloud: 'Synchronizovat s cloudem',
   syncHelp:
-    'Nahrávky zůstávají v tomto zařízení. Názvy, štítky a přepisy se synchronizují s katalogem PostgreSQL. Žádné video se neodesílá.',
+    'Nahrávky zůstávají v tomto zařízení. Názvy, štítky, poznámky a přepisy se synchronizují s katalogem PostgreSQL. Žádné video se neodesílá.',
   catalogue: 'Katalog',
-  catalogueHelp: 'Sdílený katalog Postgres pro názvy, štítky a přepisy.',
+  catalogueHelp: 'Sdílený katalog Postgres pro názvy, štítky, poznámky a přepisy.',
   catalogueAway: 'Server neodpovídá. Než se ozve, zůstanou změny uložené v tomto zařízení.',
   postgresUrl: 'Adresa URL Postgres',
   saveAndTest: 'Uložit a vyzkoušet',

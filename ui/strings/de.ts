@@ -189,9 +189,9 @@ export default {
   cursorIntegrations: 'Cursor → Integrations',
   syncToCloud: 'Mit der Cloud synchronisieren',
   syncHelp:
-    'Aufnahmen bleiben auf diesem Gerät. Titel, Schlagwörter und Transkripte werden mit einem PostgreSQL-Katalog synchronisiert. Videos werden nicht hochgeladen.',
+    'Aufnahmen bleiben auf diesem Gerät. Titel, Schlagwörter, Notizen und Transkripte werden mit einem PostgreSQL-Katalog synchronisiert. Videos werden nicht hochgeladen.',
   catalogue: 'Katalog',
-  catalogueHelp: 'Gemeinsamer Postgres-Katalog für Titel, Schlagwörter und Transkripte.',
+  catalogueHelp: 'Gemeinsamer Postgres-Katalog für Titel, Schlagwörter, Notizen und Transkripte.',
   catalogueAway: 'Der Server antwortet nicht. Bis er es wieder tut, bleiben Ihre Änderungen auf diesem Gerät.',
   postgresUrl: 'Postgres-URL',
   saveAndTest: 'Speichern und testen',

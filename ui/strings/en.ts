@@ -19,7 +19,7 @@
  * - transcript, notes, summary: what was said, what the user typed, what the AI wrote.
  * - narration: the user's voice, added to a finished video.
  * - workspace: the space in Tavlo that a team shares. organisation: the company that the team belongs to.
- * - catalogue: the database of titles, tags and transcripts. records: its entries.
+ * - catalogue: the database of titles, tags, notes and transcripts. records: its entries.
  * - bucket: online file storage of the S3 kind.
  * - Ask: the questions that a user puts to all of their meetings.
  */
@@ -209,9 +209,9 @@ export const en = {
   cursorIntegrations: 'Cursor → Integrations',
   syncToCloud: 'Sync to cloud',
   syncHelp:
-    'Recordings stay on this device. Titles, tags and transcripts sync to a PostgreSQL catalogue. No video is uploaded.',
+    'Recordings stay on this device. Titles, tags, notes and transcripts sync to a PostgreSQL catalogue. No video is uploaded.',
   catalogue: 'Catalogue',
-  catalogueHelp: 'Shared Postgres catalogue for titles, tags, and transcripts.',
+  catalogueHelp: 'Shared Postgres catalogue for titles, tags, notes, and transcripts.',
   catalogueAway: 'The server is not responding. Until it does, your changes are kept on this device.',
   postgresUrl: 'Postgres URL',
   saveAndTest: 'Save and test',

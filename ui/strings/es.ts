@@ -186,9 +186,9 @@ export default {
   cursorIntegrations: 'Cursor → Integrations',
   syncToCloud: 'Sincronizar con la nube',
   syncHelp:
-    'Las grabaciones se quedan en este dispositivo. Los títulos, las etiquetas y las transcripciones se sincronizan con un catálogo de PostgreSQL. No se sube ningún vídeo.',
+    'Las grabaciones se quedan en este dispositivo. Los títulos, las etiquetas, las notas y las transcripciones se sincronizan con un catálogo de PostgreSQL. No se sube ningún vídeo.',
   catalogue: 'Catálogo',
-  catalogueHelp: 'Catálogo de Postgres compartido para títulos, etiquetas y transcripciones.',
+  catalogueHelp: 'Catálogo de Postgres compartido para títulos, etiquetas, notas y transcripciones.',
   catalogueAway: 'El servidor no responde. Hasta que lo haga, tus cambios se guardan en este dispositivo.',
   postgresUrl: 'URL de Postgres',
   saveAndTest: 'Guardar y probar',

@@ -186,9 +186,9 @@ export default {
   cursorIntegrations: 'Cursor → Integrations',
   syncToCloud: 'Synchroniser avec le cloud',
   syncHelp:
-    'Les enregistrements restent sur cet appareil. Les titres, tags et transcriptions sont synchronisés avec un catalogue PostgreSQL. Aucune vidéo n’est mise en ligne.',
+    'Les enregistrements restent sur cet appareil. Les titres, tags, notes et transcriptions sont synchronisés avec un catalogue PostgreSQL. Aucune vidéo n’est mise en ligne.',
   catalogue: 'Catalogue',
-  catalogueHelp: 'Catalogue Postgres partagé pour les titres, les tags et les transcriptions.',
+  catalogueHelp: 'Catalogue Postgres partagé pour les titres, les tags, les notes et les transcriptions.',
   catalogueAway: 'Le serveur ne répond pas. En attendant, vos modifications sont conservées sur cet appareil.',
   postgresUrl: 'URL Postgres',
   saveAndTest: 'Sauvegarder et tester',

@@ -187,9 +187,9 @@ export default {
   cursorIntegrations: 'Cursor → Integrations',
   syncToCloud: 'Sincronizza con il cloud',
   syncHelp:
-    'Le registrazioni restano su questo dispositivo. Titoli, tag e trascrizioni si sincronizzano con un catalogo PostgreSQL. Nessun video viene caricato online.',
+    'Le registrazioni restano su questo dispositivo. Titoli, tag, note e trascrizioni si sincronizzano con un catalogo PostgreSQL. Nessun video viene caricato online.',
   catalogue: 'Catalogo',
-  catalogueHelp: 'Catalogo Postgres condiviso per titoli, tag e trascrizioni.',
+  catalogueHelp: 'Catalogo Postgres condiviso per titoli, tag, note e trascrizioni.',
   catalogueAway: 'Il server non risponde. Finché non risponde, le tue modifiche restano su questo dispositivo.',
   postgresUrl: 'URL di Postgres',
   saveAndTest: 'Salva e verifica',

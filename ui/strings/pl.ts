@@ -185,9 +185,9 @@ export default {
   cursorIntegrations: 'Cursor → Integrations',
   syncToCloud: 'Synchronizuj z chmurą',
   syncHelp:
-    'Nagrania zostają na tym urządzeniu. Tytuły, tagi i transkrypcje synchronizują się z katalogiem PostgreSQL. Filmy nie są przesyłane.',
+    'Nagrania zostają na tym urządzeniu. Tytuły, tagi, notatki i transkrypcje synchronizują się z katalogiem PostgreSQL. Filmy nie są przesyłane.',
   catalogue: 'Katalog',
-  catalogueHelp: 'Wspólny katalog Postgres z tytułami, tagami i transkrypcjami.',
+  catalogueHelp: 'Wspólny katalog Postgres z tytułami, tagami, notatkami i transkrypcjami.',
   catalogueAway: 'Serwer nie odpowiada. Dopóki nie odpowie, zmiany pozostają na tym urządzeniu.',
   postgresUrl: 'Adres URL Postgres',
   saveAndTest: 'Zapisz i sprawdź',

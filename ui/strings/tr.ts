@@ -180,9 +180,9 @@ export default {
   cursorIntegrations: 'Cursor → Integrations',
   syncToCloud: 'Bulutla eşitle',
   syncHelp:
-    'Kayıtlar bu cihazda kalır. Başlıklar, etiketler ve transkriptler bir PostgreSQL kataloğuyla eşitlenir. Hiçbir video yüklenmez.',
+    'Kayıtlar bu cihazda kalır. Başlıklar, etiketler, notlar ve transkriptler bir PostgreSQL kataloğuyla eşitlenir. Hiçbir video yüklenmez.',
   catalogue: 'Katalog',
-  catalogueHelp: 'Başlıklar, etiketler ve transkriptler için ortak Postgres kataloğu.',
+  catalogueHelp: 'Başlıklar, etiketler, notlar ve transkriptler için ortak Postgres kataloğu.',
   catalogueAway: 'Sunucu yanıt vermiyor. Yanıt verene kadar değişiklikleriniz bu cihazda saklanır.',
   postgresUrl: 'Postgres URL’si',
   saveAndTest: 'Kaydet ve sına',
