@@ -95,6 +95,7 @@ export function createSlackShare(outside: Outside) {
     video.beforeSending();
     await slackApi('files.completeUploadExternal', {
       token: connection.slackShareToken(),
+      signal,
       limitMs: COMPLETING_LIMIT_MS,
       values: {
         files: [{ id: upload.file_id, title: safeFilename(video.title || video.fileName) }],
@@ -102,7 +103,9 @@ export function createSlackShare(outside: Outside) {
         channel_id: channelId,
       },
     }).catch((error) => {
-      throw codeOf(error) === 'SLACK_UNREACHABLE' ? deliveryUnknownError('Slack', error) : error;
+      // If the user cancels now, the message can arrive all the same.
+      const isUnknown = signal.aborted || codeOf(error) === 'SLACK_UNREACHABLE';
+      throw isUnknown ? deliveryUnknownError('Slack', error) : error;
     });
     return { channelId, fileId: upload.file_id, permalink: '', self };
   }

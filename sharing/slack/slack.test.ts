@@ -300,6 +300,19 @@ test.each([
   expect(copies()).toEqual([]);
 });
 
+test("doesn't claim that nobody got a recording if the user cancels while Slack is already sending it", async () => {
+  const slack = await openSlack();
+  await slack.connect();
+  const before = services.slackMessages().length;
+  const end = services.disturb({ path: '/api/files.completeUploadExternal', delayMs: 1_500 });
+  const failed = expect(slack.share()).rejects.toThrow('Check in Slack before you send it again.');
+  await vi.waitFor(() => expect(services.calls.at(-1)?.path).toBe('/api/files.completeUploadExternal'), 20_000);
+  slack.underWay.cancel();
+  await failed;
+  await vi.waitFor(() => expect(services.slackMessages().length).toBe(before + 1), 20_000);
+  end();
+});
+
 test('sends nothing for the former account if another one comes into use while a copy is made', async () => {
   const slack = await openSlack();
   await slack.connect();
