@@ -119,6 +119,7 @@ export function ShareDialog({ recording, onClose, only }: ScreenProps['share']) 
         <h2 id={titleId}>{title}</h2>
         <span className="quiet own-direction">{cleanRecordingTitle(recording.title)}</span>
       </div>
+      {!way && !hasExport && <p className="notice">{t('aiCaptureParts')}</p>}
       {!way && edits === 'in no export' && (
         <p className="notice">{t(hasExport ? 'editsNotSent' : 'narrationNotSent')}</p>
       )}
