@@ -671,7 +671,8 @@ export const en = {
   editsNotSent:
     'You have drawn on this video or added narration. Until you export it, it is sent and saved without them.',
   editsNotOnline: 'The page shows the video as it was recorded, without your drawings and narration.',
-  meetingOnline: 'The page plays the whole recording, but has no notes.',
+  meetingOnline:
+    'The page plays the whole recording, even what you said while you were muted in the call. It has no notes.',
   narrationNotSent: 'Your narration is not sent with this recording.',
   shareHelp: 'Choose where to send this recording, or create an online link.',
   sharedWith: 'Shared with',
