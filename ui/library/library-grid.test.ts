@@ -205,6 +205,10 @@ test('keeps the selected recording visible while a search hides it, and shows th
   }
   // Looking through the list must not send transcripts to Tavlo AI.
   expect(await requests('suggestRecordingTags')).toEqual([]);
+
+  await detail.getByRole('button', { name: 'Open in Editor' }).click();
+  await page.getByRole('button', { name: 'Back', exact: true }).click();
+  await detail.getByText('Release 4.2 demo').waitFor();
   expect(errors).toEqual([]);
 });
 

@@ -18,6 +18,13 @@ export const updateLastShown = (view: RecordingView) => {
   else lastShown = [view, ...(lastShown ?? [])];
 };
 
+/** The recording that the user saw last: selected in the list, or open in the editor. */
+let lastSeenId = '';
+export const rememberSeen = (id: string) => {
+  lastSeenId = id;
+};
+export const lastSeenIn = (recordings: RecordingView[]) => recordings.find(({ id }) => id === lastSeenId) ?? null;
+
 const NONE: RecordingView[] = [];
 
 /** Returns the recordings of the library, and loads them again whenever something may have changed. */
