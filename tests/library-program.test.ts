@@ -91,7 +91,7 @@ test('shows, names, finds, plays and deletes videos that were dropped into the l
   );
   await click('Back');
   await pick('.recording-card:has([title="Holiday"]) .danger');
-  await computer.shows('Delete Holiday?');
+  await computer.shows('Delete Holiday, ');
   await pick('.modal .primary');
   await computer.shows('Deleted Holiday from this device.');
   await showsCards('broken', '日本 %d with picture');

@@ -5,7 +5,7 @@ import { DeleteDialog } from '../delete-dialog';
 import { showSnack } from '../kit';
 import { type Translate, useLocale } from '../locale';
 import { deleteWithText } from '../unsaved';
-import { cleanRecordingTitle } from './recording-texts';
+import { cleanRecordingTitle, titleWithTime } from './recording-texts';
 
 /** Says what happened to the recording and its online links. */
 function deletionText(t: Translate, name: string, { onlineRevoked, unregistered }: DeletedRecording) {
@@ -16,12 +16,19 @@ function deletionText(t: Translate, name: string, { onlineRevoked, unregistered 
 type DeleteRecordingProps = { recording: RecordingView; onDeleted: () => void; onCancel: () => void };
 
 export function DeleteRecording({ recording, onDeleted, onCancel }: DeleteRecordingProps) {
-  const { t } = useLocale();
+  const { t, locale } = useLocale();
   const name = cleanRecordingTitle(recording.title);
   const remove = async () => {
     const result = await deleteWithText(recording.id, bridge().deleteRecording);
     showSnack(deletionText(t, name, result));
     onDeleted();
   };
-  return <DeleteDialog name={name} remove={remove} otherwise={t('couldNotRevokeRetry')} onCancel={onCancel} />;
+  return (
+    <DeleteDialog
+      name={titleWithTime(recording, locale)}
+      remove={remove}
+      otherwise={t('couldNotRevokeRetry')}
+      onCancel={onCancel}
+    />
+  );
 }

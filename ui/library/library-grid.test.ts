@@ -48,7 +48,8 @@ test('deletes a recording only after a confirmation, and only if its online link
     };
   }, refusal);
   const bin = page.locator('[data-id="take-1"]').getByRole('button', { name: 'Delete' });
-  const question = page.getByText('Delete Checkout bug on small screens?');
+  // Many recordings have the same title.
+  const question = page.getByText(/^Delete Checkout bug on small screens, Mar 1\d, 2026, \d.*\?/);
   await bin.press('Enter');
   await question.waitFor();
   await page.keyboard.press('Enter');

@@ -8,6 +8,10 @@ export function cleanRecordingTitle(title: string | null) {
   return (title ?? '').replace(/\.(?:mp4|webm|mp3)$/i, '').replace(/_\d{4}-\d{2}-\d{2}-\d{4}(?:-\d+)?$/, '');
 }
 
+/** Names a recording in a question about it. Until somebody speaks in them, all recordings are called "Recording". */
+export const titleWithTime = ({ title, created_at }: Pick<RecordingView, 'title' | 'created_at'>, locale: LocaleCode) =>
+  [cleanRecordingTitle(title), formatDateTime(created_at, locale)].filter(Boolean).join(', ');
+
 /** Whether this is a capture for AI, which is stored as a folder. */
 export const isAiFolder = (recording: Pick<RecordingView, 'mime_type'>) => isAiFolderMime(recording.mime_type);
 
