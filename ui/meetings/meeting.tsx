@@ -180,7 +180,7 @@ function formatMeetingTime({ started_at, created_at, ended_at }: OpenMeeting, la
 const toShare = (meeting: OpenMeeting): ShareableItem => ({
   id: meeting.id,
   title: meeting.title,
-  created_at: meeting.created_at,
+  created_at: meeting.started_at || meeting.created_at,
   mime_type: 'video/webm',
   has_transcript: meeting.has_transcript || Boolean(meeting.transcript?.trim()),
   has_ai_notes: Boolean(meeting.summary?.trim()),

@@ -5,7 +5,7 @@ import { bridge } from '../bridge';
 import { useDialogKeys } from '../dialog-keys';
 import { formatDateTime } from '../format';
 import { Button, Icon, Modal, ServiceMark } from '../kit';
-import { cleanRecordingTitle, isAiFolder, recipientsOf } from '../library/recording-texts';
+import { cleanRecordingTitle, isAiFolder, recipientsOf, titleWithTime } from '../library/recording-texts';
 import { type Translate, useLocale } from '../locale';
 import type { ScreenProps } from '../shell/screens';
 import { useAnswer } from '../use-answer';
@@ -95,7 +95,7 @@ const WAYS: readonly Way[] = [
 
 /** The only dialog through which a recording leaves the computer. */
 export function ShareDialog({ recording, onClose, only }: ScreenProps['share']) {
-  const { t } = useLocale();
+  const { t, locale } = useLocale();
   const titleId = useId();
   const [way, setWay] = useState(WAYS.find(({ name }) => name === only) ?? null);
   const [busy, setBusy] = useState(false);
@@ -117,7 +117,7 @@ export function ShareDialog({ recording, onClose, only }: ScreenProps['share']) 
       )}
       <div className="share-heading">
         <h2 id={titleId}>{title}</h2>
-        <span className="quiet own-direction">{cleanRecordingTitle(recording.title)}</span>
+        <span className="quiet own-direction">{titleWithTime(recording, locale)}</span>
       </div>
       {!way && !hasExport && <p className="notice">{t('aiCaptureParts')}</p>}
       {!way && edits === 'in no export' && (
