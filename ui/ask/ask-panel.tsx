@@ -1,5 +1,4 @@
-import { type FormEvent, type KeyboardEvent, useEffect, useId, useRef, useState } from 'react';
-import type { AskSource } from '../../ai/ask/ask-meeting';
+import { type FormEvent, type KeyboardEvent, useEffect, useId, useRef, useSyncExternalStore } from 'react';
 import { promiseWithTimeout } from '../../core/time-limit';
 import { bridge } from '../bridge';
 import { errorMessageOr } from '../error-text';
@@ -8,10 +7,9 @@ import { Button } from '../kit';
 import { useLocale } from '../locale';
 import { useUnsaved } from '../unsaved';
 import { useAnswer } from '../use-answer';
+import { conversation, type Turn } from './conversation';
 
 const ASK_TIMEOUT_MS = 240_000;
-
-type Turn = { id: string; question: string; answer?: string; sources?: AskSource[]; leftOut?: true; error?: string };
 
 const isPending = ({ answer, error }: Turn) => answer === undefined && error === undefined;
 
@@ -22,11 +20,11 @@ type PanelProps = {
   timeoutMs?: number;
 };
 
-/** Answers questions about all meetings. The conversation is kept until the panel closes. */
+/** Answers questions about all meetings. */
 export function MeetingAskPanel({ meetingId, onOpenMeeting, timeoutMs = ASK_TIMEOUT_MS }: PanelProps) {
   const { t } = useLocale();
   const [{ available: isAvailable }] = useAnswer({ available: true }, () => bridge().meetingAskStatus());
-  const [turns, setTurns] = useState<Turn[]>([]);
+  const turns = useSyncExternalStore(conversation.watch, conversation.turns);
   // A click outside closes the panel, even while the user is typing a question. The draft survives that.
   const { draft, type, drop } = useUnsaved({ place: 'question' });
   const text = draft?.text ?? '';
@@ -40,12 +38,12 @@ export function MeetingAskPanel({ meetingId, onOpenMeeting, timeoutMs = ASK_TIME
     if (!question || isAsking || !isAvailable) return;
     if (!failed) drop();
     const id = crypto.randomUUID();
-    setTurns((before) => [...before.filter((turn) => turn !== failed), { id, question }]);
+    conversation.change((before) => [...before.filter((turn) => turn !== failed), { id, question }]);
     const outcome = await promiseWithTimeout(bridge().meetingAsk(question, meetingId), timeoutMs, '').then(
       ({ answer, sources, leftOut }) => (answer ? { answer, sources, leftOut } : { error: t('meetingAskError') }),
       (error) => ({ error: errorMessageOr(error, t('meetingAskError')) }),
     );
-    setTurns((before) => before.map((turn) => (turn.id === id ? { ...turn, ...outcome } : turn)));
+    conversation.change((before) => before.map((turn) => (turn.id === id ? { ...turn, ...outcome } : turn)));
   }
 
   const submit = (event: FormEvent | KeyboardEvent) => {
@@ -85,7 +83,7 @@ export function MeetingAskPanel({ meetingId, onOpenMeeting, timeoutMs = ASK_TIME
 }
 
 type ThreadProps = {
-  turns: Turn[];
+  turns: readonly Turn[];
   isAsking: boolean;
   onRetry: (turn: Turn) => void;
   onOpen: (meetingId: string) => void;

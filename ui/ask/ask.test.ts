@@ -95,6 +95,26 @@ test('asks a failed question again, and moves it to the end of the conversation'
   expect(await page.locator('.ask-question').allInnerTexts()).toEqual(['Second?', 'First?']);
 });
 
+test('keeps an answer that comes after a click on the page has closed the panel', async () => {
+  const { page, launcher, field, errors } = await openAsk({ meetingAsk: ANSWER });
+  await page.evaluate((answer) => {
+    const late = new Promise((answered) => Object.assign(window, { answer: () => answered(answer) }));
+    standIn.answers.meetingAsk = () => late;
+  }, ANSWER);
+  await field.fill('What did Omar promise?');
+  await field.press('Enter');
+  await page.getByRole('heading', { name: 'Meetings' }).click();
+  await expect.poll(() => field.count()).toBe(0);
+  await page.evaluate('answer()');
+  await launcher.click();
+  await page.getByText(SHOWN).waitFor();
+  await page.getByRole('button', { name: 'Close', exact: true }).click();
+  await launcher.click();
+  await field.waitFor();
+  expect(await page.getByText(SHOWN).count()).toBe(0);
+  expect(errors).toEqual([]);
+});
+
 test('says what to do when no AI is available', async () => {
   const { page, field } = await openAsk({ meetingAskStatus: { available: false, reason: 'no-ai' } });
   await page.getByText('Turn on the local summary model in Settings').waitFor();

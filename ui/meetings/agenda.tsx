@@ -2,6 +2,7 @@ import { useEffect, useId, useMemo, useRef, useState, useSyncExternalStore } fro
 import type { ListedMeeting, MeetingView } from '../../library/meeting-view';
 import type { CalendarEvent } from '../../meetings/calendar-event';
 import { AdSlot } from '../ads/ad-slot';
+import { conversation } from '../ask/conversation';
 import { bridge } from '../bridge';
 import { DeleteDialog } from '../delete-dialog';
 import { errorMessageOr } from '../error-text';
@@ -56,6 +57,8 @@ export function MeetingsAgendaView(props: ScreenProps['meetings']) {
   const { actions, busy, dismissed } = useAgendaActions(outside);
   const remove = async ({ id }: ListedMeeting) => {
     await deleteWithText(id, bridge().deleteMeeting);
+    // An answer may quote it.
+    conversation.end();
     props.onDeleted(id);
     setUnwanted(null);
     void knownMeetings.load();

@@ -3,6 +3,7 @@ import type { MurriBridge } from '../../app/operations';
 import type { MeetingView } from '../../library/meeting-view';
 import type { RecordingView } from '../../library/recording-view';
 import type { ToolsFailure } from '../../speech/tools/first-models';
+import { conversation } from '../ask/conversation';
 import { errorMessageOr } from '../error-text';
 import { isFirstScreenshot } from '../first-screenshot';
 import { accountIdentities, hasSeenOnboarding, rememberOnboardingSeen } from '../first-steps';
@@ -87,6 +88,7 @@ export function createMainWindow({ murri, t }: Outside) {
     if (state.account?.userId !== before.account?.userId) {
       knownMeetings.forget();
       forgetRecordings();
+      conversation.end();
     }
     if (state.openRecording && state.openRecording !== before.openRecording) updateLastShown(state.openRecording);
     if (meetingsKey(state) && meetingsKey(state) !== meetingsKey(before)) void knownMeetings.load();
