@@ -210,6 +210,14 @@ test('keeps the selected recording visible while a search hides it, and shows th
   await detail.getByRole('button', { name: 'Open in Editor' }).click();
   await page.getByRole('button', { name: 'Back', exact: true }).click();
   await detail.getByText('Release 4.2 demo').waitFor();
+
+  // Nor may the newest one be selected when the last recording that a search has found is deleted.
+  await page.getByRole('searchbox').fill('release');
+  await expect.poll(() => page.locator('.recording-row').count()).toBe(1);
+  await detail.getByRole('button', { name: 'Delete' }).click();
+  await page.getByRole('dialog').getByRole('button', { name: 'Delete' }).click();
+  await page.getByText('No recordings match that search.').waitFor();
+  expect(await detail.count()).toBe(0);
   expect(errors).toEqual([]);
 });
 
