@@ -59,6 +59,8 @@ export const captureOperations = {
   hidesOtherPrograms: request<[], boolean>('hides-other-programs'),
   meetingDone: request<[meeting: MeetingView | null], true>('meeting-done'),
   microphoneAccess: request<[], MediaAccess>('microphone-access'),
+  /** The name of the microphone that a call uses. Empty if it's the default one. */
+  microphoneOfCall: request<[], string>('microphone-of-call'),
   openCameraSettings: request<[], boolean>('open-camera-settings'),
   openMicrophoneSettings: request<[], boolean>('open-microphone-settings'),
   openRecorder: request<[options: RecorderOptions], true>('open-recorder'),

@@ -93,6 +93,7 @@ export function createAbsentPlatform(name: PlatformName): Platform {
       windowInPicture: async () => null,
       systemSoundDevice: '',
       openSystemSound: async () => null,
+      microphoneOfCall: () => '',
       access: () => 'unknown',
       askForAccess: async () => false,
       openPrivacySettings: async () => {},

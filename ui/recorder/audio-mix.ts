@@ -17,6 +17,7 @@ export function createAudioMix({ graph, microphone: { stream, ...microphone } }:
   const microphoneFeed = stream && createMicFeed({ graph, stream, ...microphone });
   let dropSystemSound = () => {};
   return {
+    changeMicrophone: (deviceId: string) => microphoneFeed?.change(deviceId),
     addSystemSound(track: MediaStreamTrack) {
       const { context, speakers } = graph();
       dropSystemSound = connectSystemAudio(context, speakers, track).disconnect;

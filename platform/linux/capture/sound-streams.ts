@@ -9,7 +9,8 @@ export type SoundStreams = NonNullable<Awaited<ReturnType<typeof listSoundStream
 /** Returns what is being played and recorded. Null if the sound server doesn't answer, or has no speakers. */
 export async function listSoundStreams(run: RunDesktopTool) {
   // PipeWire reports `@DEFAULT_SINK@` until it has a default.
-  const defaultOutput = /^Default Sink: ([^@].*)$/m.exec((await run('pactl', ['info'])).stdout)?.[1];
+  const about = (await run('pactl', ['info'])).stdout;
+  const defaultOutput = /^Default Sink: ([^@].*)$/m.exec(about)?.[1];
   if (!defaultOutput) return null;
   const { status, stdout } = await run('pactl', ['list']);
   if (status !== 0) return null;
@@ -41,15 +42,30 @@ export async function listSoundStreams(run: RunDesktopTool) {
     return ends.length > 0 ? ends : [output];
   }
 
+  const defaultMicrophone = /^Default Source: (.*)$/m.exec(about)?.[1];
+  const calling = recorded.filter((one) => !isOfServer(one) && !isLevelMeter(one) && !isOwnAudioProcess(pidOf(one)));
+
   /** Programs such as EasyEffects have an output of their own, and pass its sound on in a way that isn't listed. */
   const isPassedOnUnseen = (output: string) =>
     outputs.find((one) => one.value('Name') === output)?.value('factory.name') === 'support.null-audio-sink';
 
   return {
     /** The programs that use a microphone, without our own. */
-    callers: recorded
-      .filter((one) => !isOfServer(one) && !isLevelMeter(one) && !isOwnAudioProcess(pidOf(one)))
-      .map(programOf),
+    callers: calling.map(programOf),
+
+    /**
+     * Returns the name of the microphone that a call uses, as users see it. It's empty if a call uses the default one,
+     * and undefined if there is no call, or if its program has closed the microphone while the user is muted.
+     */
+    microphoneOfCall(): string | undefined {
+      const isCall = (one: Item) => played.some((stream) => programOf(stream) === programOf(one));
+      const used = calling
+        .filter(isCall)
+        .flatMap((one) => sources.filter(({ index }) => index === one.value('Source')))
+        .filter((source) => !source.value('Name').endsWith('.monitor'));
+      const usesDefault = used.some((source) => source.value('Name') === defaultMicrophone);
+      return usesDefault ? '' : used[0]?.value('Description');
+    },
 
     /**
      * Returns the outputs to record, the most important one first. Programs for calls let the user choose the speakers,
