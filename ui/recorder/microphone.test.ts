@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { TestTrack, testStream } from '../../tests/media-stream';
-import { createDeadAirDetector, createStallWatchdog } from './mic-health';
+import { createDeadAirDetector, createMissingSoundDetector, createStallWatchdog } from './mic-health';
 import { isBluetoothInput, openMicWithFallback } from './microphone';
 import { createTrackWatcher, type TrackWatcherOptions } from './track-watcher';
 
@@ -122,6 +122,31 @@ test('reports exact silence as a fault, less and less often as long as it lasts'
   expect(onDeadAir).toHaveBeenCalledTimes(1);
   push(1, 0);
   expect(onDeadAir).toHaveBeenCalledTimes(2);
+});
+
+test('asks about a muted microphone after ten seconds at the start, and after a minute later on', () => {
+  const told: string[] = [];
+  const detector = createMissingSoundDetector({
+    isAwaited: () => true,
+    onMissing: () => told.push('missing'),
+    onHeard: () => told.push('heard'),
+  });
+  /** Each block lasts 43 milliseconds. */
+  const push = (seconds: number, level: number) => {
+    for (let i = 0; i < seconds / 0.043; i += 1) detector.push([level]);
+  };
+  push(9, 0);
+  expect(told).toEqual([]);
+  push(2, 0);
+  push(1, 0.001);
+  expect(told.splice(0)).toEqual(['missing', 'heard']);
+  push(55, 0);
+  push(1, 0.001);
+  push(55, 0);
+  expect(told).toEqual([]);
+  push(10, 0);
+  push(1, 0.001);
+  expect(told).toEqual(['missing', 'heard']);
 });
 
 test('reports a fault when no more samples arrive, unless none are expected', () => {
