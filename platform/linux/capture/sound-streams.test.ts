@@ -19,6 +19,7 @@ beforeAll(async () => {
   const outputs = ['speakers', 'headset', 'game', 'chat', 'voices'];
   server = startSoundServer([
     'module-null-source source_name=microphone',
+    'module-null-source source_name=headset_microphone description=Jabra',
     ...outputs.map((name) => `module-null-sink sink_name=${name}`),
     'module-loopback source=game.monitor sink=headset',
     'module-loopback source=chat.monitor sink=headset',
@@ -73,4 +74,25 @@ test("doesn't take the level meters in the sound settings of KDE Plasma for a ca
   expect((await listSoundStreams(runDesktopTool))?.callers).toEqual([]);
   settings.kill();
   await once(settings, 'exit');
+});
+
+test('stays with the microphone of a call while another program uses a microphone', async () => {
+  const programs: ChildProcess[] = [];
+  function use(microphone: string, pid: number) {
+    const program = `--property=application.process.id=${pid}`;
+    programs.push(spawn('pacat', [program, '/dev/zero'], { stdio: 'ignore' }));
+    programs.push(spawn('parec', [`--device=${microphone}`, program], { stdio: 'ignore' }));
+  }
+  const used = async (before: string) => (await listSoundStreams(runDesktopTool))?.microphoneOfCall(before);
+  execFileSync('pactl', ['set-default-source', 'microphone']);
+  expect(await used('')).toBe(undefined);
+  use('headset_microphone', 4194301);
+  expect(await eventually(() => used(''))).toBe('Jabra');
+  use('microphone', 4194302);
+  expect(await eventually(async () => (await used('')) === '')).toBe(true);
+  expect(await used('Jabra')).toBe('Jabra');
+  for (const program of programs) {
+    program.kill();
+    await once(program, 'exit');
+  }
 });

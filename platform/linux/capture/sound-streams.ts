@@ -55,16 +55,17 @@ export async function listSoundStreams(run: RunDesktopTool) {
 
     /**
      * Returns the name of the microphone that a call uses, as users see it. It's empty if a call uses the default one,
-     * and undefined if there is no call, or if its program has closed the microphone while the user is muted.
+     * and undefined if there is no call, or if its program has closed the microphone while the user is muted. Another
+     * program may use a microphone for a moment, so the one `before` counts as long as it's in use.
      */
-    microphoneOfCall(): string | undefined {
+    microphoneOfCall(before: string): string | undefined {
       const isCall = (one: Item) => played.some((stream) => programOf(stream) === programOf(one));
       const used = calling
         .filter(isCall)
         .flatMap((one) => sources.filter(({ index }) => index === one.value('Source')))
-        .filter((source) => !source.value('Name').endsWith('.monitor'));
-      const usesDefault = used.some((source) => source.value('Name') === defaultMicrophone);
-      return usesDefault ? '' : used[0]?.value('Description');
+        .filter((source) => !source.value('Name').endsWith('.monitor'))
+        .map((source) => (source.value('Name') === defaultMicrophone ? '' : source.value('Description')));
+      return [before, ''].find((name) => used.includes(name)) ?? used[0];
     },
 
     /**
