@@ -121,7 +121,8 @@ export function createMeetingDetection(outside: Outside) {
   }
 
   /**
-   * Returns the meeting to ask about next. A call that the user is in comes before an event that may not have begun.
+   * Returns the meeting to ask about next. While the user is in a call, this can't be an event whose call isn't open:
+   * the user may be sharing the screen, and the title isn't for the people in that call.
    */
   function nextToAsk(signals: MeetingSignal[], suppressed: SuppressedMeetings): MeetingSignal | undefined {
     const suppressions = suppressed.all();
@@ -130,7 +131,8 @@ export function createMeetingDetection(outside: Outside) {
       .flatMap((signal) => (signal.possibleCall ? [signal, signal.possibleCall] : [signal]))
       .filter((signal) => shouldPrompt(signal, suppressions, now()))
       .filter((signal) => !running || recorded?.isLater(signal) || recorded?.isOther(signal, running));
-    return askable.find(({ windowKey }) => windowKey) ?? askable[0];
+    const isInCall = signals.some(({ windowKey }) => windowKey);
+    return askable.find(({ windowKey }) => windowKey || !isInCall);
   }
 
   async function look() {
