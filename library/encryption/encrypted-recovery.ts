@@ -139,6 +139,9 @@ export async function initiateRecovery(request: AccountRequest, accountId: strin
   }
 }
 
+/** The service refuses a code for good after some time, and after some wrong attempts. */
+const NEW_CODE = 'Choose "Recover on this device" again to get a new code.';
+
 async function completeRecoveryVerification(request: AccountRequest, verificationId: string, code: string) {
   try {
     const answer = await request('/encryption/recovery/verify', { method: 'POST', body: { verificationId, code } });
@@ -146,10 +149,10 @@ async function completeRecoveryVerification(request: AccountRequest, verificatio
     return { ok: true as const, challengeSecret, serverMaterial };
   } catch (error) {
     if (statusOf(error) === 429) {
-      throw userError('TOO_MANY_ATTEMPTS', 'Too many verification attempts. Please try again later.', error);
+      throw userError('TOO_MANY_ATTEMPTS', `There were too many wrong attempts. ${NEW_CODE}`, error);
     }
     if (statusOf(error) === 403) {
-      throw userError('WRONG_CODE', 'Verification failed. Please check your code and try again.', error);
+      throw userError('WRONG_CODE', `This code is wrong or has run out. ${NEW_CODE}`, error);
     }
     throw userError('RECOVERY_VERIFY_FAILED', `Failed to verify recovery: ${errorMessageOf(error)}`, error);
   }

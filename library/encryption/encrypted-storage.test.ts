@@ -105,8 +105,8 @@ test('after a recovery, the files of another computer open, and so do those made
     verificationMethod: 'email',
     verificationRequired: undefined,
   });
-  await expect(home.storage.completeRecovery('ann', 'v1', '0')).rejects.toThrow('check your code');
-  await expect(home.storage.completeRecovery('ann', 'v1', 'again')).rejects.toThrow('Too many');
+  await expect(home.storage.completeRecovery('ann', 'v1', '0')).rejects.toThrow('wrong or has run out');
+  await expect(home.storage.completeRecovery('ann', 'v1', 'again')).rejects.toThrow('too many');
   expect(home.onRecovered).not.toHaveBeenCalled();
   await home.storage.completeRecovery('ann', 'v1', '123456');
   expect(home.onRecovered).toHaveBeenCalledOnce();
