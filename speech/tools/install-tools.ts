@@ -120,6 +120,17 @@ export function createInstall({
 
   return {
     install,
+    /**
+     * Deletes the speech model if its file is damaged, for example after a power cut. Otherwise, it would count as
+     * installed, and nothing could ever be transcribed. Returns whether it was deleted.
+     */
+    async removeDamagedModel(): Promise<boolean> {
+      const path = toolchain.modelOnDisk();
+      const { sha256 } = toolchain.model();
+      if (!path || !sha256 || (await fileDigest(path)) === sha256) return false;
+      await rm(path, { force: true });
+      return true;
+    },
     /** Resolves when the running install has ended, successfully or not. `status` tells whether the tools are ready. */
     installSettled: () =>
       running?.then(
