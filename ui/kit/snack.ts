@@ -1,6 +1,9 @@
 /** The style sheet fades a toast out in 200 ms. It is removed a little later, so that no frame is cut off. */
 const EXIT_MS = 280;
 
+/** "Saved." needs little time, and a long sentence enough to be read. */
+const readingTime = (text: string) => Math.max(3400, text.length * 70);
+
 /** The space between two toasts, and the space below them, as in the style sheet. */
 const [GAP_PX, BELOW_PX] = [8, 28];
 
@@ -26,7 +29,7 @@ function makeRoom() {
  * Shows a toast instead of the previous one. With a duration of 0, it stays until the user clicks on it, even if others
  * follow. Returns a function that removes it.
  */
-export function showSnack(text: string, durationMs = 3400): () => void {
+export function showSnack(text: string, durationMs = readingTime(text)): () => void {
   for (const earlier of document.querySelectorAll('.snack')) {
     if (!earlier.matches('.persist') || earlier.textContent === text) earlier.remove();
   }

@@ -102,7 +102,8 @@ function useBrowserSignIn(onSignedIn: (status: AccountView) => void) {
       onSignedIn(await bridge().accountSignInBrowser());
       showSnack(t('signedIn'));
     } catch (error) {
-      if (!isSignInOver(error)) showSnack(errorMessageOr(error, t('accountActionFailed')));
+      // Stays until the user clicks on it, because the browser usually covers the window at that moment.
+      if (!isSignInOver(error)) showSnack(errorMessageOr(error, t('accountActionFailed')), 0);
     } finally {
       setWaiting(false);
     }
