@@ -83,7 +83,7 @@ test('says what is missing until it is installed', () => {
   expect(tools.status()).toMatchObject({ ready: false, installError: 'Download failed (503).' });
   expect(tools.liveCaptureStatus()).toMatchObject({
     liveEngine: 'vad',
-    liveSetupMessage: expect.stringContaining('Live captions need ggml-tiny.en.bin.'),
+    liveSetupMessage: 'Live captions could not start. The meeting will still record.',
   });
 
   put('data/whisper/models/ggml-tiny.en.bin');

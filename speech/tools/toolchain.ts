@@ -187,9 +187,7 @@ export function createToolchain({
     };
     const problem = () => {
       if (!tools.cli) return tools.cliMessage ?? missingMessage();
-      if (!liveModel) {
-        return `Live captions need ${model(liveModelId).file}. Tavlo can download it when you start a meeting or from Library → transcribe.`;
-      }
+      if (!liveModel) return 'Live captions could not start. The meeting will still record.';
       return 'Live streaming needs tavlo-transcribe-stream or whisper-server. Reinstall Tavlo or run the whisper build script from the repo.';
     };
     return {
