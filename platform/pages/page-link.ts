@@ -90,8 +90,10 @@ export function createPageLink({ token }: Pick<PageStart, 'token'>) {
   async function post(files: Blob[]): Promise<Map<Blob, string>> {
     const ids = new Map<Blob, string>();
     for (const file of files) {
-      const answer = await fetch(POST_PATH, { method: 'POST', headers: { [TOKEN_HEADER]: token }, body: file });
-      if (!answer.ok) throw new Error('The file could not be handed over.');
+      const posted = fetch(POST_PATH, { method: 'POST', headers: { [TOKEN_HEADER]: token }, body: file });
+      // On a full disk, the connection may break before the answer.
+      const answer = await posted.catch(() => null);
+      if (!answer?.ok) throw new Error('There may not be enough disk space for this. Make some room and try again.');
       ids.set(file, await answer.text());
     }
     return ids;
