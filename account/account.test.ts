@@ -143,7 +143,10 @@ test('repeats a refused request with a new token, but never as another user', as
   expect(await account.getReferral()).toMatchObject({ friendsJoined: 0 });
   services.disturb({ path: '/growth/referral', status: 500, times: 1 });
   const before = refreshes();
-  await expect(account.getReferral()).rejects.toMatchObject({ status: 500, message: 'Admin API failed (500)' });
+  await expect(account.getReferral()).rejects.toMatchObject({
+    status: 500,
+    message: expect.stringContaining('has a problem (500)'),
+  });
   expect(refreshes()).toBe(before);
 
   services.disturb({ path: '/growth/events', status: 403, answer: { error: 'No.' }, delayMs: 150, times: 1 });

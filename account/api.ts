@@ -92,7 +92,10 @@ export function createAccountApi({ store, tokens, environment, resolveMemberDisp
     if (!session?.access_token) throw userError('SIGNED_OUT', 'Sign in first.');
     let reply = await send(session.access_token);
     const failure = ({ status, answer }: typeof reply) =>
-      refusal(status, words(answer, 'error') || `Admin API failed (${status})`);
+      refusal(
+        status,
+        words(answer, 'error') || `The Tavlo account service has a problem (${status}). Try again later.`,
+      );
 
     if (!reply.ok && isRefusedToken(reply.status, reply.answer)) {
       const first = failure(reply);
