@@ -1,8 +1,13 @@
 const CONTROLS = 'button, a, label, input, textarea, [contenteditable], [role=button], [role=menuitem]';
 
-/** Returns what a button does, as far as the user can tell. After "Pause", the same button says "Resume". */
+/**
+ * Returns what a button does, as far as the user can tell. After "Pause", the same button says "Resume". Players are
+ * left out: people press "Play" and at once "Pause" to get to an exact place.
+ */
 const meaningOf = (control: Element | null) =>
-  control instanceof HTMLButtonElement ? [control.ariaLabel, control.textContent, control.ariaPressed].join() : '';
+  control instanceof HTMLButtonElement && !control.closest('.player-controls, .audio-player')
+    ? [control.ariaLabel, control.textContent, control.ariaPressed].join()
+    : '';
 
 /**
  * Ignores the second click of a double click if it hits another control than the first one. Otherwise it could answer a
