@@ -218,6 +218,10 @@ test('keeps the selected recording visible while a search hides it, and shows th
   await page.getByRole('dialog').getByRole('button', { name: 'Delete' }).click();
   await page.getByText('No recordings match that search.').waitFor();
   expect(await detail.count()).toBe(0);
+  await page.getByRole('button', { name: 'Meetings', exact: true }).click();
+  await page.getByRole('button', { name: 'Captures', exact: true }).click();
+  await page.getByText('No recordings match that search.').waitFor();
+  expect(await detail.count()).toBe(0);
   expect(errors).toEqual([]);
 });
 
