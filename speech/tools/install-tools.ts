@@ -121,8 +121,9 @@ export function createInstall({
   return {
     install,
     /**
-     * Deletes the speech model if its file is damaged, for example after a power cut. Otherwise, it would count as
-     * installed, and nothing could ever be transcribed. Returns whether it was deleted.
+     * Deletes the downloaded speech model if its file is damaged, for example because it was only half copied from
+     * another computer. Otherwise, it would count as installed, and nothing could ever be transcribed. Returns whether it
+     * was deleted.
      */
     async removeDamagedModel(): Promise<boolean> {
       const path = toolchain.modelOnDisk();
