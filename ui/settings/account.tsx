@@ -1,4 +1,4 @@
-import { useState } from 'react';
+import { useRef, useState } from 'react';
 import type { AccountView } from '../../account/account-status';
 import { bridge } from '../bridge';
 import { errorMessageOr, isSignInOver } from '../error-text';
@@ -94,16 +94,19 @@ export function AccountCard({ account, onAccountChange }: AccountProps) {
 function useBrowserSignIn(onSignedIn: (status: AccountView) => void) {
   const { t } = useLocale();
   const [waiting, setWaiting] = useState(false);
+  const endFailure = useRef(() => {});
 
   const signIn = async () => {
     if (waiting) return;
     setWaiting(true);
+    endFailure.current();
     try {
       onSignedIn(await bridge().accountSignInBrowser());
       showSnack(t('signedIn'));
     } catch (error) {
-      // Stays until the user clicks on it, because the browser usually covers the window at that moment.
-      if (!isSignInOver(error)) showSnack(errorMessageOr(error, t('accountActionFailed')), 0);
+      if (isSignInOver(error)) return;
+      // Stays until the user clicks on it or tries again, because the browser usually covers the window then.
+      endFailure.current = showSnack(errorMessageOr(error, t('accountActionFailed')), 0);
     } finally {
       setWaiting(false);
     }

@@ -37,6 +37,7 @@ test("connects a calendar in the browser, and says who has to set up one that ca
   await outlook.getByRole('button', { name: 'Connect' }).click();
   await outlook.getByText('Connected as ann@northwind.example').waitFor();
   await outlook.getByRole('button', { name: 'Disconnect' }).waitFor();
+  await page.getByText('Sign-in was not finished. Try again.').waitFor({ state: 'detached' });
   expect(errors).toEqual([]);
 });
 
