@@ -146,8 +146,7 @@ export function createLiveLane(capture: LiveCapture, workDir: string, parts: Liv
     const modelId = whisper.liveStreamModelId();
     const modelPath = whisper.modelPathForId(modelId);
     if (!modelPath) {
-      const needed = `Live captions need ${whisper.modelFile(modelId)}. Tavlo can download it when you go online.`;
-      notice = whisper.liveCaptureStatus().liveSetupMessage || needed;
+      notice = whisper.liveCaptureStatus().liveSetupMessage || COULD_NOT_START;
       trace.event('live_mode', { mode: 'degraded', reason: 'live-model-missing', liveModelId: modelId });
       return null;
     }
