@@ -1,5 +1,6 @@
 import { renameSync, rmSync } from 'node:fs';
 import { extname, resolve } from 'node:path';
+import { userError } from '../../core/user-error';
 import { writeWorkingFile } from '../../core/working-folder';
 import { isEncryptedFile } from '../encryption/encrypted-container';
 import { ensureLocal } from '../folders';
@@ -95,22 +96,34 @@ export async function ensureKnownStreams(film: string, signal?: AbortSignal): Pr
   if (await verifyFfmpegOutput(made, run, sourceMs)) renameSync(made, film);
 }
 
-/** Matches the place in FFmpeg's description of a film. */
-const PLACE = /^\s+(?:[\w.-]+\.)?location\S*\s*:/im;
+/** Matches the name of each note about the place in FFmpeg's description of a film. */
+const PLACE = /^\s+((?:[\w.-]+\.)?location[^\s:=]*)\s*:/gim;
 
 /**
- * Removes the metadata from a copy for others if they say where the film was made. Many phones write that into their
- * films, and nothing shows it. Copies the streams as they are.
+ * Removes from a copy for others where the film was made. Many phones write that into their films, and nothing shows
+ * it. FFmpeg doesn't describe every such note, but only copies those that it knows. So an MP4 of another program is
+ * always copied.
  */
 export async function removePlace(film: string, signal?: AbortSignal): Promise<void> {
   const program = ffmpegBin();
-  if (!program || !PLACE.test(diagnosticText(await describe(program, film)))) return;
+  if (!program) return;
+  const description = diagnosticText(await describe(program, film));
+  const notes = [...description.matchAll(PLACE)].map(([, name]) => `${name}=`);
+  const isOwnFile = !/^Input #0, mov/m.test(description) || /^\s+encoder\s*: Lavf/m.test(description);
+  if (!notes.length && isOwnFile) return;
   const made = `${film}.plain${extname(film)}`;
   writeWorkingFile(made, '');
   const sourceMs = await probeDurationMs(film);
-  const parameters = ['-y', ...inputFile(film), '-map_metadata', '-1', '-c', 'copy', '-movflags', '+faststart', made];
+  // Without `-map_metadata`, the copy wouldn't say when the film was made.
+  const notesLeft = ['-map_metadata', '0', ...notes.flatMap((note) => ['-metadata', note, '-metadata:s', note])];
+  const parameters = ['-y', ...inputFile(film), ...notesLeft, '-c', 'copy', '-movflags', '+faststart', made];
   const run = await spawnFfmpegAsync(program, parameters, remuxLimitMs(film), signal);
   if (await verifyFfmpegOutput(made, run, sourceMs)) renameSync(made, film);
+  else if (notes.length) {
+    signal?.throwIfAborted();
+    const reason = 'This video says where it was made, and Tavlo could not remove that.';
+    throw userError('PLACE_STAYS', `${reason} There may not be enough disk space.`);
+  }
 }
 
 /** Encodes to H.264 and AAC. */
