@@ -194,11 +194,15 @@ export function createSendVideo({ graph, addressOf }: Graph) {
       await letRead(item, video, token);
       video.beforeSending();
       isPosting = true;
-      await graph(`${chat.path}/messages`, { token, method: 'POST', json: message });
+      await graph(`${chat.path}/messages`, { token, signal, method: 'POST', json: message });
     } catch (error) {
-      if (isPosting && NO_ANSWER.includes((error as UserError).status)) throw deliveryUnknownError('Teams', error);
+      const unknown = deliveryUnknownError('Teams', error);
+      if (isPosting && !signal.aborted && NO_ANSWER.includes((error as UserError).status)) throw unknown;
       // Without its message, nobody would know what the file is for.
-      await graph(item, { token, method: 'DELETE' }).catch(() => {});
+      const deletion = graph(item, { token, method: 'DELETE' }).catch(() => {});
+      // If the user cancels now, the message can arrive all the same, but without the file.
+      if (isPosting && signal.aborted) throw unknown;
+      await deletion;
       throw error;
     }
     return { chatId: chat.id, fileId: id, webUrl: chat.webUrl || webUrl };

@@ -206,6 +206,18 @@ test('tells the user to check the chat before sending again if there was no answ
   expect(readdirSync(join(folder, 'services', 'teams-files'))).toHaveLength(before + 1);
 });
 
+test('says that a message may have arrived if the user cancels while Teams is sending it, and deletes its film', async () => {
+  const films = () => readdirSync(join(folder, 'services', 'teams-files'));
+  const before = films();
+  const end = services.disturb({ path: '/v1.0/chats/*', method: 'POST', delayMs: 1_500 });
+  const failed = expect(share('small')).rejects.toThrow('Check in Teams before you send it again.');
+  await vi.waitFor(() => expect(services.calls.at(-1)?.path).toMatch(/\/messages$/), 20_000);
+  underWay.cancel();
+  await failed;
+  await vi.waitFor(() => expect(films()).toEqual(before), 20_000);
+  end();
+});
+
 test.each([
   ['is refused', 'The chat is closed.', '/v1.0/chats/*', () => {}],
   ['is cancelled', 'Sharing was cancelled.', '/uploads/*', () => underWay.cancel()],
