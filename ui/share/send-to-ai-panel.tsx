@@ -5,6 +5,7 @@ import { bridge } from '../bridge';
 import { errorMessageOr } from '../error-text';
 import { Button, Icon, Menu, ServiceMark, showSnack } from '../kit';
 import { useLocale } from '../locale';
+import { waitForSaves } from '../unsaved';
 import { useAction } from '../use-action';
 import { useAnswer } from '../use-answer';
 import { useCloseOnOutsideClick } from '../use-close-on-outside-click';
@@ -33,6 +34,9 @@ export function SendToAiPanel({ kind, id, folderPath, hasSummary, title, date }:
 
   const act = (work: () => Promise<unknown>) =>
     void run(async () => {
+      // If the user has just changed the summary, it is only saved after this click.
+      await new Promise((saving) => setTimeout(saving));
+      await waitForSaves();
       try {
         await work();
       } catch (error) {
