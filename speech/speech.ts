@@ -37,7 +37,15 @@ type SpeechParts = {
  */
 export function createSpeech({ userData, textModel, priority, textModelWanted, push, send, onInstalled }: SpeechParts) {
   const places = { userData, resourcesPath: resourcesFolder };
-  const whisper = createWhisper({ ...places, onInstalled, ...(isPackaged ? {} : checkoutTools()) });
+  const whisper = createWhisper({
+    ...places,
+    onInstalled() {
+      // Ends the message about an earlier failure, even if a transcription has started this install.
+      send('onWhisperProgress', { percent: 100, label: 'Ready' });
+      onInstalled();
+    },
+    ...(isPackaged ? {} : checkoutTools()),
+  });
   const speakerTools = { ...places, ...(isPackaged ? {} : checkoutSpeakerTools()) };
   const diarizer = createDiarize(speakerTools);
   const runtime = createWhisperRuntime({ whisper });

@@ -186,11 +186,16 @@ test('opens the setup above all other dialogs, and reports a failed share whose 
   expect(errors).toEqual([]);
 });
 
-test("doesn't mention that speakers cannot be told apart if nothing can be transcribed", async () => {
+test('says what is missing for transcripts until it is installed, and nothing of speakers if there are none', async () => {
   const { page, push } = await pages.open();
   await push('onTranscribeToolsFailed', { kind: 'transcribe', message: 'No transcription.' });
   await push('onTranscribeToolsFailed', { kind: 'speaker', message: 'No speakers. Transcription can still run.' });
   expect(await page.getByRole('alert').textContent()).toContain('No transcription.');
+  await push('onDiarizeProgress', { percent: 100 });
+  await push('onWhisperProgress', { percent: 99 });
+  expect(await page.getByRole('alert').textContent()).toContain('No transcription.');
+  await push('onWhisperProgress', { percent: 100 });
+  expect(await page.getByRole('alert').count()).toBe(0);
 });
 
 test('ends the first steps with the guided first capture', async () => {

@@ -3,6 +3,7 @@ import type { MurriBridge } from '../../app/operations';
 import type { MeetingView } from '../../library/meeting-view';
 import type { RecordingView } from '../../library/recording-view';
 import type { ToolsFailure } from '../../speech/tools/first-models';
+import type { InstallProgress } from '../../speech/tools/install-tools';
 import { conversation } from '../ask/conversation';
 import { errorMessageOr } from '../error-text';
 import { isFirstScreenshot } from '../first-screenshot';
@@ -257,12 +258,22 @@ export function createMainWindow({ murri, t }: Outside) {
     else if (lastToolsFailure()) return;
     take({ toolsFailure: message });
   }
+  const toolsProgress =
+    (kind: ToolsFailure['kind']) =>
+    ({ percent }: InstallProgress) => {
+      if (percent < 100) return;
+      const failed = state.toolsFailure === lastToolsFailure() ? 'transcribe' : 'speaker';
+      if (state.toolsFailure && failed === kind) take({ toolsFailure: '' });
+      if (kind === 'transcribe') rememberToolsFailure('');
+    };
 
   const subscribe = () => [
     murri.onAccountStatus(by(accountStatusArrived)),
     murri.onRecordingFinished(by(recordingFinished)),
     murri.onRecordingUpdated(by(recordingUpdated)),
     murri.onTranscribeToolsFailed(toolsFailed),
+    murri.onWhisperProgress(toolsProgress('transcribe')),
+    murri.onDiarizeProgress(toolsProgress('speaker')),
     murri.onMeetingFinished((meeting) => take(meetingFinished(state, meeting))),
     murri.onMeetingUpdated((meeting) => take(meetingUpdated(state, meeting))),
     murri.onRecordingLive(by(recordingLive)),
