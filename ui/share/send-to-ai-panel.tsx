@@ -5,7 +5,7 @@ import { bridge } from '../bridge';
 import { errorMessageOr } from '../error-text';
 import { Button, Icon, Menu, ServiceMark, showSnack } from '../kit';
 import { useLocale } from '../locale';
-import { waitForSaves } from '../unsaved';
+import { changesSaved } from '../save-before-exit';
 import { useAction } from '../use-action';
 import { useAnswer } from '../use-answer';
 import { useCloseOnOutsideClick } from '../use-close-on-outside-click';
@@ -34,9 +34,7 @@ export function SendToAiPanel({ kind, id, folderPath, hasSummary, title, date }:
 
   const act = (work: () => Promise<unknown>) =>
     void run(async () => {
-      // If the user has just changed the summary, it is only saved after this click.
-      await new Promise((saving) => setTimeout(saving));
-      await waitForSaves();
+      await changesSaved();
       try {
         await work();
       } catch (error) {

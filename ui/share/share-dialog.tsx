@@ -7,6 +7,7 @@ import { formatDateTime } from '../format';
 import { Button, Icon, Modal, ServiceMark } from '../kit';
 import { cleanRecordingTitle, isAiFolder, recipientsOf, titleWithTime } from '../library/recording-texts';
 import { type Translate, useLocale } from '../locale';
+import { changesSaved } from '../save-before-exit';
 import type { ScreenProps } from '../shell/screens';
 import { useAnswer } from '../use-answer';
 import { OnlineLink } from './online-link';
@@ -140,6 +141,7 @@ export function ShareDialog({ recording, onClose, only }: ScreenProps['share']) 
  * something up with a drawing, and must know where the video is shared without it.
  */
 async function editsOf({ id }: ShareableItem) {
+  await changesSaved();
   const [{ annotations }, narration] = await Promise.all([bridge().getRecording(id), bridge().listNarration(id)]);
   if (!annotations?.length && !narration.length) return 'none';
   return (await bridge().playbackUrl(id, 'export')) ? 'in the export' : 'in no export';
