@@ -208,6 +208,7 @@ function uuidBox(id: string, content: string): Buffer {
 test.each([
   ['.mp4', ['-metadata', 'location=+48.2082+016.3738/'], ''],
   ['.mov', ['-movflags', 'use_metadata_tags', '-metadata', 'com.apple.quicktime.location.ISO6709=+48.2082+016/'], ''],
+  ['.m4v', ['-c:v', 'libx265', '-f', 'mov', '-metadata', 'location=+48.2082+016.3738/'], ''],
   ['.mp4', ['-fflags', '+bitexact'], XMP],
 ])('tells others when a phone made a film, but not where: %s %s', async (extension, place, xmp) => {
   const also = ['-metadata', 'creation_time=2024-05-01T10:00:00Z', ...place];

@@ -109,14 +109,18 @@ export async function removePlace(film: string, signal?: AbortSignal): Promise<v
   if (!program) return;
   const description = diagnosticText(await describe(program, film));
   const notes = [...description.matchAll(PLACE)].map(([, name]) => `${name}=`);
-  const isOwnFile = !/^Input #0, mov/m.test(description) || /^\s+encoder\s*: Lavf/m.test(description);
+  const isMp4 = /^Input #0, mov/m.test(description);
+  const isOwnFile = !isMp4 || /^\s+encoder\s*: Lavf/m.test(description);
   if (!notes.length && isOwnFile) return;
   const made = `${film}.plain${extname(film)}`;
   writeWorkingFile(made, '');
   const sourceMs = await probeDurationMs(film);
   // Without `-map_metadata`, the copy wouldn't say when the film was made.
   const notesLeft = ['-map_metadata', '0', ...notes.flatMap((note) => ['-metadata', note, '-metadata:s', note])];
-  const parameters = ['-y', ...inputFile(film), ...notesLeft, '-c', 'copy', '-movflags', '+faststart', made];
+  // FFmpeg refuses HEVC in an `.m4v`, and doesn't know the extensions of some phones.
+  const format = isMp4 && !/\.(?:mp4|mov|m4a|3gp)$/i.test(film) ? ['-f', 'mov'] : [];
+  const output = ['-c', 'copy', '-movflags', '+faststart', ...format, made];
+  const parameters = ['-y', ...inputFile(film), ...notesLeft, ...output];
   const run = await spawnFfmpegAsync(program, parameters, remuxLimitMs(film), signal);
   if (await verifyFfmpegOutput(made, run, sourceMs)) renameSync(made, film);
   else if (notes.length) {
