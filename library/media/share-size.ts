@@ -99,10 +99,13 @@ async function assessWhatsappMp4(source: string, maxBytes = WHATSAPP_MAX_BYTES):
 
 const seconds = (ms: number) => (ms / 1000).toFixed(3);
 
+/** Keeps the date on which the film was made, by which photo programs sort films. */
+const WITH_DATE = ['-map_metadata', '0'];
+
 function inputOf({ source, whole }: Plan, { startMs, endMs }: TimeRange): string[] {
   const from = startMs > 0 ? ['-ss', seconds(startMs)] : [];
   const length = endMs !== null && endMs > startMs ? ['-t', seconds(endMs - startMs)] : [];
-  return ['-y', ...from, ...(whole ? wholeFile : inputFile)(source), ...length];
+  return ['-y', ...from, ...(whole ? wholeFile : inputFile)(source), ...length, ...WITH_DATE];
 }
 
 function remuxAudioArgs(probe: MediaProbe): string[] {
