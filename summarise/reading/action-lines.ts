@@ -20,7 +20,7 @@ const OPENS_DAY =
   /(?<=\S[\s,]+)(?<!\b(?:about|and|as|before|between|each|every|first|for|from|if|last|next|of|or|second|than|that|third|this|to|whether)\s+)(?:by|until|till|(?<!(?:day|week)s? )before|due|on|at|over|(?<!\b(?:for the \S+|once|twice|times) )in(?= (?:an?|\d+|two|three|four|five|six) (?:day|week|month)s?\b)|today|tomorrow|tonight|this|next|first thing|early|late|(?:mon|tues|wednes|thurs|fri|satur|sun)day)\b/gi;
 /** Matches the hour in "Friday at eight", which a due date can't contain. */
 const HOUR = /\b(?:at (?!the\b)\w+|noon|\d{1,2}(?::\d\d| ?[ap]m))\b/i;
-const CLAUSE = /^.*(?:,(?!\d)|\b(?:which|that|who|before|because|when|if)\b)/i;
+const CLAUSE = /^.*(?:,(?!\d)|\b(?:which|that|who|before|because|when|if|unless)\b)/i;
 
 /** Returns the date at the beginning of a text: "by Friday" in "by Friday for the call on Monday". */
 const dayAhead = (text: string) =>
@@ -56,11 +56,25 @@ function partedByDay(what: string, { startedAt }: SummaryMeta): { task: string; 
 }
 
 /**
+ * Matches a day that is more than a due date. "Wait until Friday" isn't the same as "Wait", due on Friday, and "Monday or
+ * Tuesday" isn't just Monday.
+ */
+const LIMITS_DAY = /\b(?:but|maybe|or|perhaps|possibly|probably|till|until)\b/i;
+/** Matches a day on which a task may begin, or on which it isn't done: "after Friday", "not before Friday". */
+const NO_DEADLINE = /^(?:after|except|not|since)\b|\bearliest\b/i;
+/** Matches what must not be done. Nothing is due then: "Don't call Omar before Friday". */
+const PROHIBITION =
+  /^(?:(?:do|may|must|please|should|will) )?(?:avoid|never|no|not|(?:can|do|must|should|wo)n['’]?t)\b(?! (?:fail|forget|hesitate|miss)\b)/i;
+
+const isDeadline = (day: string, task: string) =>
+  /\d{4}|^by\b/.test(day) || !(NO_DEADLINE.test(day) || PROHIBITION.test(task));
+
+/**
  * Whether a text like "Friday at eight" or "ASAP" says more than the due date. If there is a transcript, numbers that
  * gave no due date don't count, because the model may have made them up.
  */
 function saysMoreThan(day: string, due: string, { transcript }: SummaryMeta): boolean {
-  if (isDueDate(day)) return HOUR.test(due);
+  if (isDueDate(day)) return HOUR.test(due) || LIMITS_DAY.test(due);
   return !saysNoDay(due) && !(transcript && /\d/.test(due));
 }
 
@@ -81,11 +95,16 @@ export function datedTask(
   const overlooksDay = saysNoDay(due) && IS_DEADLINE.test(day);
   if (due && !overlooksDay) {
     const date = resolveActionDue({ what: written, owner, due }, meta);
-    return { what: saysMoreThan(date, due, meta) ? `${written} – ${due}` : written, due: date };
+    const isDue = isDeadline(due, written);
+    const needsMore = saysMoreThan(date, due, meta) || (!isDue && isDueDate(date));
+    return { what: needsMore ? `${written} – ${due}` : written, due: isDue ? date : NO_DATE };
   }
-  const named = day ? resolveActionDue({ what: task, owner, due: day }, meta) : NO_DATE;
+  // The word before a day can change what it means, as in "not before Friday".
+  const limited = `${task.split(' ').at(-1)} ${day}`;
+  const isDue = day && isDeadline(limited, written);
+  const named = isDue ? resolveActionDue({ what: task, owner, due: day }, meta) : NO_DATE;
   // "Renew the certificate, which runs out on the 16th" makes no sense without its end.
-  const needsDay = !isDueDate(named) || CLAUSE.test(task) || HOUR.test(day);
+  const needsDay = !isDueDate(named) || CLAUSE.test(task) || HOUR.test(day) || LIMITS_DAY.test(limited);
   return { what: needsDay ? written : task, due: named };
 }
 
@@ -114,7 +133,7 @@ export function parseWillAction(sentence: string, meta: SummaryMeta): SpokenActi
   const [, who = '', what = ''] = sentence.trim().match(COMMITMENT) ?? [];
   if (belongsToNobody(who) || uniqueSpeakerMentions(sentence).length > 1) return null;
   const owner = resolveOwners(who, meta, { isInFront: true });
-  return owner ? { what, owner } : null;
+  return owner ? { what: what.replace(/^not\b/i, 'do not'), owner } : null;
 }
 
 /**

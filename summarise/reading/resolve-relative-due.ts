@@ -178,7 +178,7 @@ const TODAY = String.raw`\b(?:today|tonight|this\s+(?:morning|afternoon|evening)
 /** The ways in which people name a day. The first one that matches counts. */
 const WAYS = [
   way(String.raw`\bday\s+after\s+tomorrow\b`, (today) => daysAfter(today, 2)),
-  way(String.raw`\btomorrow\b`, (today) => daysAfter(today, 1)),
+  way(String.raw`(?<!\bnot\s+)\btomorrow\b`, (today) => daysAfter(today, 1)),
   way(TODAY, (today) => today),
   way(String.raw`\bchristmas\b(?! \p{Ll})`, (today) => existingDay(today.getUTCFullYear(), 11, 25)),
   way(String.raw`\bend\s+of\s+(?<month>${MONTH})\b`, (today, { month }) => {
