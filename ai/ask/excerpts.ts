@@ -1,3 +1,4 @@
+import { WEEKDAYS } from '../../summarise/reading/resolve-relative-due';
 import type { AskExcerpt, AskMeeting, AskSource } from './ask-meeting';
 
 const CHARS_PER_TOKEN = 4;
@@ -53,8 +54,14 @@ export function sourcesOf(answer: string, excerpts: readonly AskExcerpt[]): AskS
   return FOUND_NOTHING.test(answer) ? [] : read;
 }
 
+export const BETWEEN_EXCERPTS = '\n\n---\n\n';
+
+/** Names the weekday as well, because models often get it wrong. */
+function headerOf({ title, date, kind }: AskExcerpt): string {
+  const weekday = WEEKDAYS[new Date(date).getUTCDay()];
+  return `[${title}, ${date || 'undated'}] (${weekday ? `${kind}, ${weekday}` : kind})`;
+}
+
 /** The excerpts as a model reads them. */
 export const excerptBody = (excerpts: readonly AskExcerpt[]): string =>
-  excerpts
-    .map(({ title, date, kind, text }) => `[${title}, ${date || 'undated'}] (${kind})\n${text}`)
-    .join('\n\n---\n\n') || '(none)';
+  excerpts.map((excerpt) => `${headerOf(excerpt)}\n${excerpt.text}`).join(BETWEEN_EXCERPTS) || '(none)';

@@ -130,7 +130,7 @@ type Finding = { text: string; source: string; isPromise: boolean };
 /** Returns what the excerpts say, each sentence with the meeting that it comes from. */
 function findingsIn(excerpts: string): Finding[] {
   return excerpts.split('\n\n---\n\n').flatMap((excerpt) => {
-    const [, source = '', kind, body = ''] = excerpt.match(/^\[(.*)\] \((\w+)\)\n(.*)$/s) ?? [];
+    const [, source = '', kind, body = ''] = excerpt.match(/^\[(.*)\] \((\w+)[^)]*\)\n(.*)$/s) ?? [];
     // The summaries contain the same tasks.
     if (kind === 'action') return [];
     if (kind === 'transcript') {
