@@ -26,6 +26,17 @@ export type WrittenNotes = {
 
 type Asked = { tavlo: RunHostedAiTask | null; transcript: string; meta: NotesMeta };
 
+/**
+ * Writes a time as "2026-03-12T18:00:00-07:00". In UTC, an evening in America belongs to the next day, so that the AI would
+ * take "tomorrow" for the day after.
+ */
+function inLocalTime(time: Date): string {
+  const ahead = -time.getTimezoneOffset();
+  const local = new Date(time.getTime() + ahead * 60_000).toISOString().slice(0, 19);
+  const [hours, minutes] = [Math.floor(Math.abs(ahead) / 60), Math.abs(ahead) % 60];
+  return `${local}${ahead < 0 ? '-' : '+'}${String(hours).padStart(2, '0')}:${String(minutes).padStart(2, '0')}`;
+}
+
 async function askAboutTranscript(
   tavlo: RunHostedAiTask,
   task: string,
@@ -38,7 +49,7 @@ async function askAboutTranscript(
     title,
     attendees,
     hostNotes: userNotes.trim(),
-    startedAt: startedAt ? new Date(startedAt).toISOString() : '',
+    startedAt: startedAt ? inLocalTime(new Date(startedAt)) : '',
     durationMs: meta.durationMs || (last ? segmentEndMs(last) : 0),
     summary: '',
   });
