@@ -8,7 +8,7 @@ import { qualityWarnings } from './quality-warnings';
 import { renderLightMarkdown } from './render-notes';
 
 const spoken = 'the new price table goes out to all customers before the end of this month';
-const transcript = `[0:01] Omar: ${spoken}.\nWho pays for the printing?\nDana: ${'And so on it goes '.repeat(8)}.`;
+const transcript = `[0:01] Omar: ${spoken}.\nWho pays for the printing?\nDana: ${'And so on it goes '.repeat(8)}.\nDana: No, I can only pay half of that.`;
 const meta = { startedAt: new Date(2025, 11, 10, 9), attendees: ['Dana Reyes'], transcript };
 const action = (owner: string, what = 'Print it') => ({ owner, what, due: NO_DATE });
 const run = { meta, switches: switchesIn({}) };
@@ -53,9 +53,13 @@ test.each([
   expect(copiesTranscriptLine(fragment, { ...run, switches })).toBe(strict);
 });
 
-test('removes the speaker from a note, but keeps a topic', () => {
-  const [said, topic] = ['Dana: Prices rise', 'Marketing: no budget'];
-  expect(keptOf([said, topic])).toEqual(['Prices rise', topic]);
+test.each([
+  ['Dana: Prices rise', 'Prices rise'],
+  ['Marketing: no budget', 'Marketing: no budget'],
+  ["Dana: I can't pay more", "Dana: I can't pay more"],
+  ['I can only pay half of that', 'Dana: I can only pay half of that'],
+])('names the speaker in a note only if it makes no sense without: %j', (text, kept) => {
+  expect(keptOf([text])).toEqual([kept]);
 });
 
 const notes: LightNotes = {
