@@ -1,4 +1,4 @@
-import { useEffect, useMemo, useState } from 'react';
+import { useEffect, useMemo, useState, useSyncExternalStore } from 'react';
 import {
   appendUserNote,
   isMeetingNotes,
@@ -39,6 +39,7 @@ import { useAnswer } from '../use-answer';
 import { useWaiting } from '../waiting';
 import { dayOf, formatEventTimeRange } from './calendar-rules';
 import { MeetingTranscriptView } from './meeting-transcript';
+import { newSummaries } from './new-summaries';
 import { type MeetingKeeper, type OpenMeeting, useOpenMeeting } from './open-meeting';
 import { MeetingParticipantsPanel } from './participants';
 
@@ -278,9 +279,11 @@ function Notes({ meeting, keeper, summary, when, processing, names }: NotesProps
 /** The user's actions on the summary and the notes. While a summary is being generated, no other can be requested. */
 function useMeetingNotes(meeting: OpenMeeting, keeper: MeetingKeeper) {
   const { t } = useLocale();
-  const [doing, setDoing] = useState<'' | 'note' | 'summary'>('');
+  const [isAdding, setAdding] = useState(false);
   const [error, setError] = useState('');
   const { id, folder_path } = meeting;
+  const newSummary = useSyncExternalStore(newSummaries.watch, () => newSummaries.attemptAt(id));
+  const isBusy = isAdding || newSummary.isRunning;
 
   const notes = useMemo(
     () =>
@@ -294,6 +297,7 @@ function useMeetingNotes(meeting: OpenMeeting, keeper: MeetingKeeper) {
   /** Returns whether it worked. */
   async function attempt(work: () => Promise<unknown>, otherwise: string) {
     setError('');
+    newSummaries.forgetError(id);
     try {
       await work();
       return true;
@@ -302,11 +306,11 @@ function useMeetingNotes(meeting: OpenMeeting, keeper: MeetingKeeper) {
       return false;
     }
   }
-  async function alone(what: 'note' | 'summary', work: () => Promise<unknown>, otherwise: string) {
-    if (doing) return false;
-    setDoing(what);
-    const worked = await attempt(work, otherwise);
-    setDoing('');
+  async function addAlone(work: () => Promise<unknown>) {
+    if (isBusy) return false;
+    setAdding(true);
+    const worked = await attempt(work, t('couldNotAddNote'));
+    setAdding(false);
     return worked;
   }
 
@@ -321,35 +325,35 @@ function useMeetingNotes(meeting: OpenMeeting, keeper: MeetingKeeper) {
 
   return {
     notes,
-    busy: doing !== '',
-    regenerating: doing === 'summary',
-    error,
+    busy: isBusy,
+    regenerating: newSummary.isRunning,
+    error: error || newSummary.error,
     async addNote(note: string) {
       const save = () => saveNote(note);
       // A note is also saved while a summary is being generated: the user may be leaving the page, and can't wait.
-      const saved = await (doing ? attempt(save, t('couldNotAddNote')) : alone('note', save, t('couldNotAddNote')));
+      const saved = await (isBusy ? attempt(save, t('couldNotAddNote')) : addAlone(save));
       // The AI may need minutes. The user can write the next note meanwhile.
       if (saved && isRevisableNote(note)) void attempt(() => revise(note), t('couldNotSaveSummary'));
       return saved;
     },
     attach: () =>
-      void alone(
-        'note',
-        async () => {
-          const file = await bridge().attachChatFile({ meetingId: id, folderPath: folder_path });
-          if (file) await saveNote(file.markdown);
-        },
-        t('couldNotAddNote'),
-      ),
-    regenerate: (withTavloAi = false) =>
-      void alone(
-        'summary',
-        async () => {
+      void addAlone(async () => {
+        const file = await bridge().attachChatFile({ meetingId: id, folderPath: folder_path });
+        if (file) await saveNote(file.markdown);
+      }),
+    regenerate(withTavloAi = false) {
+      if (isBusy) return;
+      setError('');
+      void newSummaries.write(id, async () => {
+        try {
           await bridge().generateMeetingSummary(id, { folder_path, byUser: true, withTavloAi });
           await keeper.refresh();
-        },
-        t('couldNotSaveSummary'),
-      ),
+          return '';
+        } catch (failure) {
+          return errorMessageOr(failure, t('couldNotSaveSummary'));
+        }
+      });
+    },
     /** Only starts the transcription. After that, the meeting itself reports the progress. */
     transcribe: () => void attempt(() => bridge().retryMeetingProcessing(id), t('meetingProcessingFailed')),
     commitSummary: (summary: string) =>
