@@ -137,6 +137,16 @@ test.each([
     '\n- Get the keys (Ben, 20.1.)',
   ],
   [
+    'Dana brings seats from home',
+    '## Open questions\n\n- None noted.\n\n## Action items\n\n- Send the report — Dana\n- Bring seats from home — Dana\n- Get the keys (Ben, 20.1.)',
+    '',
+  ],
+  [
+    'Dana brings seats from home',
+    '## Open questions\n\n- None noted.\n\n## Action items\n\n- Send the report — Dana\n- Get the keys (Ben, 20.1.)\n- Bring seats from home — Dana',
+    '\n- Nora: Order the chairs by 15 January',
+  ],
+  [
     'Make the list shorter',
     '## Open questions\n\n- None noted.\n\n## Action items\n\n- Send the report\n- Order the chairs',
     '',

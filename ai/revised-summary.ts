@@ -92,9 +92,18 @@ export function withLostLines(revised: string, summary: string, note: string): s
   }
   const sections = sectionsOf(revised);
   for (const { name, text } of sectionsOf(summary)) {
-    const lost = linesOf(text).filter(isLost);
-    if (!lost.length) continue;
     const place = sections.find((section) => section.name === name);
+    const [lines, linesNow] = [linesOf(text), linesOf(place?.text ?? '')];
+    // A note can correct a line without a word of it. The new line then stands between the same two others. At the end of
+    // a section, it may also have been added.
+    const isReplaced = (i: number) => {
+      const next = linesNow.indexOf(lines[i + 1] ?? '');
+      return (
+        next > 0 && linesNow[next - 2] === lines[i - 1] && sharedWords(termsOf(linesNow[next - 1] ?? ''), noted) > 0
+      );
+    };
+    const lost = lines.filter((line, i) => isLost(line) && !isReplaced(i));
+    if (!lost.length) continue;
     if (place) place.text = [place.text, ...lost].join('\n');
     else if (name) sections.push({ name, text: [text.split('\n', 1)[0], '', ...lost].join('\n') });
     else sections.unshift({ name, text: lost.join('\n') });
