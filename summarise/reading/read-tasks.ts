@@ -74,12 +74,16 @@ function fieldsOf(line: string, meta: SummaryMeta): string[] {
 }
 
 const PRESENT = /^(\p{Lu}\S*(?: (?:and |& )?\p{Lu}\S*)*) (?!(?:has|is|was)\b)(\p{Ll}+) (.+)$/u;
+/** Verbs that tell what somebody thinks or says, and not what they will do. */
+const NO_DEED =
+  /^(?:agree|believe|decline|disagree|doubt|expect|fear|feel|forget|hate|hope|insist|know|lack|like|love|mean|need|object|prefer|refuse|regret|reject|say|seem|suggest|suspect|think|understand|want|wish|wonder|worry)$/;
 const baseOf = (verb: string) => verb.replace(/ies$/, 'y').replace(/(?<=ch|sh|ss|x|o)es$|s$/, '');
 
 /** Reads tasks in a plan, like "Rob mows the field" or "Ann and Rob bake bread". */
 function plannedAction(text: string, meta: SummaryMeta): SpokenAction | null {
   const [, who = '', verb = '', rest] = text.match(PRESENT) ?? [];
-  const owner = baseOf(verb) !== verb || opensWithVerb(verb) ? resolveOwners(who, meta) : null;
+  const isDeed = (baseOf(verb) !== verb || opensWithVerb(verb)) && !NO_DEED.test(baseOf(verb));
+  const owner = isDeed ? resolveOwners(who, meta) : null;
   return owner && areParticipants(owner, meta) ? { what: `${baseOf(verb)} ${rest}`, owner } : null;
 }
 

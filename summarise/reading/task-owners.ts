@@ -92,6 +92,8 @@ function wasNamed(name: string, meta: SummaryMeta): boolean {
 function personMeant(text: string, meta: SummaryMeta, isInFront: boolean): string | null {
   const name = text.replace(/^@|\s*\(.*\)$/g, '').trim();
   if (isUnassigned(name) || isEverybody(name)) return UNASSIGNED;
+  // "Will?" and "Will (maybe)" are only a guess, which has to stay in the text.
+  if (/\?|\b(?:if|maybe|not|or|perhaps|possibly|probably|tbc)\b/i.test(text)) return null;
   // "June" may be a person, but "10 June" isn't.
   if (/\d/.test(name) && isOnlyTimePhrase(name)) return null;
   const known = knownPerson(name, meta);
