@@ -45,6 +45,14 @@ test('shows the most important sections of a summary, or all of them if the user
   expect(readSections(changed, true).intro).toBe('We met.');
 });
 
+test.each([
+  ['## Summary\n- We compared tools.\n\n', [['Summary', 'We compared tools.', '**Rejected**', 'The red one']]],
+  ['', [['Summary', '**Rejected**', 'The red one']]],
+])('shows what AI has written below other headings in the summary: after %j', (opening, shown) => {
+  const answer = `${opening}## Decisions\n- We buy the blue one\n\n## Rejected\n- The red one\n\n## Risks\n- None`;
+  expect(titles(answer, false)).toEqual([...shown, ['Decisions', 'We buy the blue one']]);
+});
+
 test("removes Tavlo's remark from a quick summary that is opened for editing, and keeps the user's own words", () => {
   const quick = quickSummary('capture', { transcript: '', segments: [{ text: 'We ship.', startMs: 0 }], meta: {} });
   const remark = '_Work offline is on, and on-device AI is not ready yet._';
