@@ -10,6 +10,15 @@ const AFTER_A_NAME = /^\s*(?:$|-|(?:here|speaking|from)\b)/i;
 const ABOUT_ANOTHER = /^\W*(?:his|her|their|he|she|who)\b/i;
 /** "Our new colleague" is also about somebody else, but "my camera is off" is a new sentence. */
 const OURS = /^[^\w.!?…]*(?:our|my)\b(?<rest>[^.,;:!?…–—]*)/i;
+/** Words before "it's Dana" if she says it herself. "I think it's Dana" and "Next it's Dana" are about somebody else. */
+const GREETING =
+  /^(?:\W|\b(?:again|all|and|afternoon|evening|every(?:body|one)|folks|good|guys|hello|hey|hi|hiya|morning|ok|okay|sorry|team|there|uh|um|yeah|yes)\b)*$/i;
+/** The people who are greeted. The first word of a sentence is always capitalised, so it doesn't count. */
+const GREETED = /(?<=\S\s+)\p{Lu}[\p{Ll}'’-]+/gu;
+/** No greeting is longer. Somebody may speak for hours without a full stop. */
+const MOST_BEFORE = 100;
+/** Text before "I'm Dana" if somebody else has said that, or nobody. */
+const QUOTING = /\b(?:ask(?:ed|s)?|goes|if|imagine|like|sa(?:id|y|ys)|suppose|th(?:ink|inks|ought)|told \w+)\W*$/i;
 const SAYS_MORE = /^(?:(?!\bwho\b).)*\b(?:is|are|was|were|has|have|had|will|can|could|do|does|did)(?:n['’]t)?\b/i;
 
 function isAboutAnother(more: string): boolean {
@@ -22,9 +31,14 @@ function isAboutAnother(more: string): boolean {
  * Omar's report", "it's Dana who sends it" and "this is Omar, our new colleague" are about somebody else.
  */
 export function introductionsIn(speech: string): string[] {
-  return [...speech.matchAll(INTRODUCTION)].flatMap(({ groups: { self, said = '', more = '' } = {} }) => {
+  return [...speech.matchAll(INTRODUCTION)].flatMap(({ index, groups: { self, said = '', more = '' } = {} }) => {
     const [name = ''] = said.match(NAME) ?? [];
-    const isOwn = self || (AFTER_A_NAME.test(said.slice(name.length)) && !isAboutAnother(more));
+    const [before = ''] = speech.slice(Math.max(0, index - MOST_BEFORE), index).match(/[^.!?…]*$/) ?? [];
+    const isOwn = self
+      ? !QUOTING.test(before)
+      : GREETING.test(before.replace(GREETED, '')) &&
+        AFTER_A_NAME.test(said.slice(name.length)) &&
+        !isAboutAnother(more);
     return name && isOwn && !WORD.test(name) && !/['’]s$/i.test(name) ? [name] : [];
   });
 }
