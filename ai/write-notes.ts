@@ -5,6 +5,7 @@ import type { GivenSummary } from '../library/change-recording';
 import { LOCAL_TAG, removeAutomaticTags, type Tags } from '../library/tags';
 import { isSpoken } from '../speech/transcript-labels';
 import type { TranscriptSegment } from '../speech/transcript-segment';
+import { withDatesFromNow } from '../summarise/reading/resolve-relative-due';
 import type { AiCallHandle } from './ai-gate';
 import { type LocalAiFailedNotice, localFailedNotice, withLocalFailedNote } from './ai-privacy';
 import type { NotesMeta } from './notes-meta';
@@ -146,7 +147,7 @@ export function createNotesWriter({ router, libraryContext, tags, ...parts }: Ou
       const meta = await knownFrom({ ...given, transcript: `${transcript}\n${instruction}`, ai });
       const written = await router.summarise({
         transcript,
-        meta: { ...meta, revisionRequest: instruction.trim(), localUsageTask: 'summary_update' },
+        meta: { ...meta, revisionRequest: withDatesFromNow(instruction.trim()), localUsageTask: 'summary_update' },
         isAiOn: productEnabled(ai),
         askService: async () => ({
           summary: await reviseSummary({ tavlo: ai.tavlo, summary, isEdited, instruction }),

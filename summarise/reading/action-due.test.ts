@@ -53,3 +53,8 @@ test('recognises the owner of a task by a name of many words', () => {
   const transcript = 'Anneke van der Meer: Yes. I share the budget report by Friday.';
   expect(resolveActionDue(due('2026-02-28', 'Anneke van der Meer'), { startedAt, transcript })).toBe('2025-12-12');
 });
+
+test('accepts a day that the user names when asking for a change', () => {
+  const meta = { startedAt, transcript: 'Ops: I share the report.', revisionRequest: 'Share it by 9 January 2026' };
+  expect(resolveActionDue(due('2026-01-09'), meta)).toBe('2026-01-09');
+});

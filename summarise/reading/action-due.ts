@@ -49,14 +49,16 @@ const GOES_ON =
 
 /** Reads the transcript once, for finding the dates of many tasks. */
 function createDueFinder(meta: SummaryMeta) {
-  const { transcript = '' } = meta;
+  const { transcript = '', revisionRequest = '' } = meta;
   const start = meta.startedAt;
   const today = meetingIso(start);
-  const sentences: Sentence[] = spokenLines(meta).flatMap((line) => {
+  const spoken: Sentence[] = spokenLines(meta).flatMap((line) => {
     const speaker = firstNameOf(line.speaker === 'You' ? recordingOwnerName(meta) : line.speaker);
     const sentences = line.text.split(/(?<=[.!?])\s+/).filter(Boolean);
     return sentences.map((text) => ({ text, speaker, start }));
   });
+  // The user may name other days when asking for changes.
+  const sentences = revisionRequest ? [...spoken, { text: revisionRequest, speaker: '', start }] : spoken;
   const datesOfMonth = new Set(
     [...transcript.matchAll(/\b(\d{1,2})(?:st|nd|rd|th)\b/g)].map(([, date]) => Number(date)),
   );
