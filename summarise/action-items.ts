@@ -56,7 +56,7 @@ export const NAME_SEPARATOR = /\s*(?:,|&|\+|\/|\b(?:and|und|et|y)\b)\s*/i;
 
 /** Words that can't be the owner of a task, although they are in the same place: "Due: Friday", "Friday: call Ann". */
 const NO_OWNER =
-  /^(?:due|deadline|owner|status|priority|notes?|action|task|to-?do|urgent|important|optional|reminder|done|cancell?ed|pending|maybe|today|tomorrow|(?:(?:before|by|next|on) )?(?:mon|tues|wednes|thurs|fri|satur|sun)day)$/i;
+  /^(?:due|deadline|owner|status|priority|notes?|action|task|to-?do|urgent|important|optional|reminder|blocked|cancell?ed|deferred|done|later|maybe|open|pending|postponed|rejected|today|tomorrow|(?:(?:before|by|next|on) )?(?:mon|tues|wednes|thurs|fri|satur|sun)day)$/i;
 
 /** True for "Ann" and "Ann & Omar Haddad", but not for "Call Ann" or "Fix the label". */
 const isOwner = (text: string) =>

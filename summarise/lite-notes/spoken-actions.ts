@@ -11,8 +11,8 @@ export async function actionsFromTranscript(meta: SummaryMeta): Promise<ActionIt
   const actions = new Map<string, ActionItem>();
   const sentences = spokenLines(meta).flatMap(({ text }) => text.split(/(?<=[.!?])\s+/));
   await forEachInSlices(sentences, (sentence) => {
-    // Whether "I will share my screen" is a task is left to the model.
-    if (/^(?:and )?i\b/i.test(sentence)) return;
+    // Whether "I will share my screen" is a task is left to the model. "Omar will send it?" is no promise.
+    if (/^(?:and )?i\b|\?$/i.test(sentence)) return;
     const action = promisedAction(sentence, meta);
     if (!action) return;
     const key = `${action.owner}: ${action.what}`.toLowerCase();
