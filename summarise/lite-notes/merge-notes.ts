@@ -10,6 +10,7 @@ import { spokenLines } from '../reading/spoken-lines';
 import { cachePerMeta, type SummaryMeta } from '../summary-meta';
 import { setSimilarity, sharedWords, wordSet } from '../text-similarity';
 import type { ChunkPartial } from './light-notes';
+import { areOpposite, isNegated } from './opposites';
 
 const isWithin = (some: ReadonlySet<string>, all: ReadonlySet<string>) => sharedWords(some, all) === some.size;
 
@@ -23,19 +24,6 @@ const isMeantBy = (some: ReadonlySet<string>, all: ReadonlySet<string>) => {
   const isVerbAlone = /^(?:tell|finish)$/.test([...some].join(' '));
   return some.size > 0 && !isVerbAlone && [...some].every((word) => all.has(word) || isAlike(word));
 };
-
-// --- Opposites ------------------------------------------------------------------------------------------------------
-
-const NEGATION = /\b(?:cannot|never|no|not|\w+n['’]t)\b/gi;
-
-const isNegated = (text: string) => (text.match(NEGATION)?.length ?? 0) % 2 === 1;
-
-/** Whether one text says that something is so, and the other that it isn't. */
-function areOpposite(a: string, b: string): boolean {
-  if (isNegated(a) === isNegated(b)) return false;
-  const [some, others] = [a, b].map((text) => significantStems(text.replace(NEGATION, '')));
-  return some !== undefined && others !== undefined && setSimilarity(some, others) === 1;
-}
 
 // --- Dates that were changed ----------------------------------------------------------------------------------------
 
