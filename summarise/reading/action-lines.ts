@@ -64,10 +64,15 @@ const LIMITS_DAY = /\b(?:but|maybe|or|perhaps|possibly|probably|till|until)\b/i;
 const NO_DEADLINE = /^(?:after|except|not|since)\b|\bearliest\b/i;
 /** Matches what must not be done. Nothing is due then: "Don't call Omar before Friday". */
 const PROHIBITION =
-  /^(?:(?:do|may|must|please|should|will) )?(?:avoid|never|no|not|(?:can|do|must|should|wo)n['’]?t)\b(?! (?:fail|forget|hesitate|miss)\b)/i;
+  /^(?:please )?(?:(?:do|may|must|should|will) )?(?:avoid|never|no|not|(?:can|do|must|should|wo)n['’]?t)\b(?! (?:fail|forget|hesitate|miss)\b)/i;
 
+/** Matches an event and its day, so that "Cancel the meeting on Friday" doesn't become "Cancel the meeting". */
+const EVENT_ON_DAY =
+  /\b(?:appointment|call|concert|demo|dinner|event|exam|flight|game|inspection|interview|launch|lesson|lunch|match|meeting|party|presentation|release|session|show|talk|tour|training|trip|visit|webinar|workshop)s? (?:on|next|this|(?:mon|tues|wednes|thurs|fri|satur|sun)day)\b/i;
+
+/** A date in numbers comes from the model, which was asked for the due date. */
 const isDeadline = (day: string, task: string) =>
-  /\d{4}|^by\b/.test(day) || !(NO_DEADLINE.test(day) || PROHIBITION.test(task));
+  /^(?:by|\d{4}-\d\d-\d\d)\b/.test(day) || !(NO_DEADLINE.test(day) || PROHIBITION.test(task));
 
 /**
  * Whether a text like "Friday at eight" or "ASAP" says more than the due date. If there is a transcript, numbers that
@@ -104,7 +109,8 @@ export function datedTask(
   const isDue = day && isDeadline(limited, written);
   const named = isDue ? resolveActionDue({ what: task, owner, due: day }, meta) : NO_DATE;
   // "Renew the certificate, which runs out on the 16th" makes no sense without its end.
-  const needsDay = !isDueDate(named) || CLAUSE.test(task) || HOUR.test(day) || LIMITS_DAY.test(limited);
+  const isMore = HOUR.test(day) || LIMITS_DAY.test(limited) || EVENT_ON_DAY.test(limited);
+  const needsDay = !isDueDate(named) || CLAUSE.test(task) || isMore;
   return { what: needsDay ? written : task, due: named };
 }
 
