@@ -7,7 +7,10 @@ const NEGATION = /\b(?:cannot|never|no|not|\w+n['’]t)\b/gi;
 
 export const isNegated = (text: string) => (text.match(NEGATION)?.length ?? 0) % 2 === 1;
 
-const subjectOf = (text: string) => significantStems(text.replace(NEGATION, ''));
+/** Words that are only used together with a "not". */
+const BESIDE_NEGATION = /\b(?:anymore|either|ever|yet)\b/gi;
+
+const subjectOf = (text: string) => significantStems(text.replace(NEGATION, '').replace(BESIDE_NEGATION, ''));
 
 /** Whether one text says that something is so, and the other that it isn't. */
 export const areOpposite = (a: string, b: string) =>

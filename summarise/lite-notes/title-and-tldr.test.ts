@@ -52,14 +52,14 @@ test('creates a title and a summary from the notes', () => {
 });
 
 test.each([
-  ['He should stop the tablets at once.', 'He should not stop the tablets. Omar will not call the clinic.'],
+  ['He should stop the tablets at once.', 'He should not stop the tablets yet. Omar will not call the clinic.'],
   ['He asked if he should stop. He will not stop the tablets.', null],
   ['The clinic gets new tablets.', null],
 ])('replaces a summary that leaves out a "not": %j', (tldr, replaced) => {
   const transcript = 'Omar: He asked if he should stop the tablets. No. The clinic gets new ones.';
   const lists = {
     ...emptyLists(),
-    decisions: ['He should not stop the tablets'],
+    decisions: ['He should not stop the tablets yet'],
     actions: [{ what: "Don't call the clinic", owner: 'Omar', due: NO_DATE }],
   };
   const run = { meta: { transcript }, switches: switchesIn({}) };
