@@ -115,6 +115,19 @@ test('keeps an answer that comes after a click on the page has closed the panel'
   expect(errors).toEqual([]);
 });
 
+test('shows no answer from one workspace in another', async () => {
+  const { page, launcher, field } = await openAsk({ meetingAsk: ANSWER });
+  await field.fill('What did Omar promise?');
+  await field.press('Enter');
+  await page.getByText(SHOWN).waitFor();
+  await page.getByRole('button', { name: 'Switch workspace' }).click();
+  await page.getByRole('menuitemradio', { checked: false }).first().click();
+  await page.getByText('Workspace switched').waitFor();
+  await launcher.click();
+  await field.waitFor();
+  expect(await page.getByText(SHOWN).count()).toBe(0);
+});
+
 test('says what to do when no AI is available', async () => {
   const { page, field } = await openAsk({ meetingAskStatus: { available: false, reason: 'no-ai' } });
   await page.getByText('Turn on the local summary model in Settings').waitFor();

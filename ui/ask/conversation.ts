@@ -21,6 +21,6 @@ export const conversation = {
     turns = next(turns);
     tell();
   },
-  /** Called when the user closes the conversation, when another user signs in, and when a meeting is deleted. */
+  /** Called when the user closes the conversation or goes to another workspace or account, and for a deleted meeting. */
   end: () => conversation.change(() => []),
 };

@@ -91,6 +91,8 @@ export function createMainWindow({ murri, t }: Outside) {
       forgetRecordings();
       conversation.end();
     }
+    // Answers only come from meetings of the workspace in which the question was asked.
+    if (state.workspaceTick !== before.workspaceTick) conversation.end();
     if (state.openRecording && state.openRecording !== before.openRecording) updateLastShown(state.openRecording);
     if (meetingsKey(state) && meetingsKey(state) !== meetingsKey(before)) void knownMeetings.load();
     if (state.captureNews !== before.captureNews) {
