@@ -208,7 +208,7 @@ function notesOf(parts: readonly Part[], meta: SummaryMeta): ChunkPartial {
       const kind = part.isSure ? part.kind : kindByWords(line, part);
       if (action && isStatement(action.what)) notes.highlights.push(action.what);
       else if (action) notes.actions.push(action);
-      else if (kind === 'point' && text.endsWith('?')) notes.openQuestions.push(text);
+      else if ((kind === 'decision' || kind === 'point') && text.endsWith('?')) notes.openQuestions.push(text);
       else if (kind === 'decision' && isNarrativeDescription(text)) notes.highlights.push(text);
       else if (kind && kind !== 'action') texts[kind].push(part.kind ? text : withoutLabel(text));
     }
