@@ -28,8 +28,8 @@ export type WrittenNotes = {
 type Asked = { tavlo: RunHostedAiTask | null; transcript: string; meta: NotesMeta };
 
 /**
- * Writes a time as "2026-03-12T18:00:00-07:00". In UTC, an evening in America belongs to the next day, so that the AI would
- * take "tomorrow" for the day after.
+ * Writes a time as "2026-03-12T18:00:00-07:00". In UTC, an evening in America belongs to the next day, and the AI would
+ * get every "tomorrow" wrong.
  */
 function inLocalTime(time: Date): string {
   const ahead = -time.getTimezoneOffset();

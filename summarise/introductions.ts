@@ -10,7 +10,7 @@ const AFTER_A_NAME = /^\s*(?:$|-|(?:here|speaking|from)\b)/i;
 const ABOUT_ANOTHER = /^\W*(?:his|her|their|he|she|who)\b/i;
 /** "Our new colleague" is also about somebody else, but "my camera is off" is a new sentence. */
 const OURS = /^[^\w.!?…]*(?:our|my)\b(?<rest>[^.,;:!?…–—]*)/i;
-/** Words before "it's Dana" if she says it herself. "I think it's Dana" and "Next it's Dana" are about somebody else. */
+/** Text before "it's Dana" if she says it herself. "I think it's Dana" and "Next it's Dana" are about somebody else. */
 const GREETING =
   /^(?:\W|\b(?:again|all|and|afternoon|evening|every(?:body|one)|folks|good|guys|hello|hey|hi|hiya|morning|ok|okay|sorry|team|there|uh|um|yeah|yes)\b)*$/i;
 /** The people who are greeted. The first word of a sentence is always capitalised, so it doesn't count. */

@@ -105,8 +105,8 @@ type Note = ReturnType<typeof noteOf>;
 const LEAST_SAME_TEXT = 0.72;
 
 /**
- * Whether both notes say the same. They don't if a day, a price or a number differs, if only one has a "not", or if a word
- * has been replaced: "Omar leads the weekly call with Leeds" isn't "Dana leads the weekly call with Leeds".
+ * Whether both notes say the same. They don't if a day, a price or a number differs, if only one has a "not", or if a
+ * word was replaced: "Omar leads the weekly call" isn't "Dana leads the weekly call".
  */
 const isRepeated = (a: Note, b: Note) =>
   setSimilarity(a.words, b.words) >= LEAST_SAME_TEXT &&

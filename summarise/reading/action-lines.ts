@@ -56,8 +56,8 @@ function partedByDay(what: string, { startedAt }: SummaryMeta): { task: string; 
 }
 
 /**
- * Matches a day that is more than a due date. "Wait until Friday" isn't the same as "Wait", due on Friday, and "Monday or
- * Tuesday" isn't just Monday.
+ * Matches a day that is more than a due date. "Wait until Friday" isn't the same as "Wait", due on Friday, and "Monday
+ * or Tuesday" isn't just Monday.
  */
 const LIMITS_DAY = /\b(?:but|maybe|or|perhaps|possibly|probably|till|until)\b/i;
 /** Matches a day on which a task may begin, or on which it isn't done: "after Friday", "not before Friday". */

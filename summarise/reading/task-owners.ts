@@ -50,18 +50,25 @@ export function knownPerson(text: string, meta: SummaryMeta): string | null {
   );
 }
 
+const wordsByName = cachePerMeta((meta) =>
+  spokenLines(meta)
+    .filter(hasName)
+    .map(({ speaker, text }) => ({ speaker, words: normKey(text) })),
+);
+
 const IN_FIRST_PERSON = /\b(?:I|[Mm]e|[Mm]y)\b/;
 
 /**
- * Removes a speaker like "Dana: ", but not a topic like "Budget: ". In "I can't pay more", nobody could tell who "I" is, so
- * such a sentence keeps its speaker, or gets the one who has said it.
+ * Removes a speaker like "Dana: ", but not a topic like "Budget: ". In "I can't pay more", nobody could tell who "I" is.
+ * Such a sentence keeps its speaker, or gets the name of the person who has said it.
  */
 export function withoutNeedlessSpeaker(text: string, meta: SummaryMeta): string {
   const { speaker, text: said } = readLine(text);
   const isSpeaker = knownPerson(speaker, meta) !== null;
   if (!IN_FIRST_PERSON.test(said)) return isSpeaker ? said : text;
   if (isSpeaker) return text;
-  const line = spokenLines(meta).find((line) => hasName(line) && normKey(line.text).includes(normKey(text)));
+  const words = normKey(text);
+  const line = wordsByName(meta).find((line) => line.words.includes(words));
   return line ? `${line.speaker}: ${text}` : text;
 }
 
@@ -93,7 +100,7 @@ function personMeant(text: string, meta: SummaryMeta, isInFront: boolean): strin
   const name = text.replace(/^@|\s*\(.*\)$/g, '').trim();
   if (isUnassigned(name) || isEverybody(name)) return UNASSIGNED;
   // "Will?" and "Will (maybe)" are only a guess, which has to stay in the text.
-  if (/\?|\b(?:if|maybe|not|or|perhaps|possibly|probably|tbc)\b/i.test(text)) return null;
+  if (/\?|\b(?:if|not|or|tbc|TBC|[Mm]aybe|[Pp]erhaps|[Pp]ossibly|[Pp]robably)\b/.test(text)) return null;
   // "June" may be a person, but "10 June" isn't.
   if (/\d/.test(name) && isOnlyTimePhrase(name)) return null;
   const known = knownPerson(name, meta);
