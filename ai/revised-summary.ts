@@ -94,8 +94,8 @@ export function withLostLines(revised: string, summary: string, note: string): s
   for (const { name, text } of sectionsOf(summary)) {
     const place = sections.find((section) => section.name === name);
     const [lines, linesNow] = [linesOf(text), linesOf(place?.text ?? '')];
-    // A note can correct a line without using a word of it. The new line then stands between the same two others. At the
-    // end of a section, it may also have been added.
+    // A note can correct a line without using a word of it. The new line then stands between the same two others. At
+    // the end of a section, it may also have been added.
     const isReplaced = (i: number) => {
       const next = linesNow.indexOf(lines[i + 1] ?? '');
       return (

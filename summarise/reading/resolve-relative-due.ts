@@ -318,8 +318,8 @@ const FROM_NOW = new RegExp(
   'gi',
 );
 /**
- * Replaces "tomorrow" and "by Friday" in what the user writes now, because the meeting that it is about may be long ago.
- * "It's on Friday" stays: it may correct what was said there.
+ * Replaces "tomorrow" and "by Friday" in what the user writes now, because the meeting may be long ago. "It's on
+ * Friday" stays: it may correct what was said there.
  */
 export const withDatesFromNow = (text: string) =>
   text.replace(FROM_NOW, (word) => {

@@ -59,8 +59,8 @@ const wordsByName = cachePerMeta((meta) =>
 const IN_FIRST_PERSON = /\b(?:I|[Mm]e|[Mm]y)\b/;
 
 /**
- * Removes a speaker like "Dana: ", but not a topic like "Budget: ". In "I can't pay more", nobody could tell who "I" is.
- * Such a sentence keeps its speaker, or gets the name of the person who has said it.
+ * Removes a speaker like "Dana: ", but not a topic like "Budget: ". In "I can't pay more", nobody could tell who "I"
+ * is. Such a sentence keeps its speaker, or gets the name of the person who has said it.
  */
 export function withoutNeedlessSpeaker(text: string, meta: SummaryMeta): string {
   const { speaker, text: said } = readLine(text);

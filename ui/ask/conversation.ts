@@ -21,6 +21,6 @@ export const conversation = {
     turns = next(turns);
     tell();
   },
-  /** Called when the user closes the conversation or goes to another workspace or account, and for a deleted meeting. */
+  /** Called when the user closes the conversation, or goes to another workspace or account, or deletes a meeting. */
   end: () => conversation.change(() => []),
 };
