@@ -94,6 +94,7 @@ export function createAbsentPlatform(name: PlatformName): Platform {
       systemSoundDevice: '',
       openSystemSound: async () => null,
       microphoneOfCall: () => '',
+      isMicrophoneInUse: async () => false,
       access: () => 'unknown',
       askForAccess: async () => false,
       openPrivacySettings: async () => {},

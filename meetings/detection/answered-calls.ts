@@ -1,4 +1,5 @@
 import {
+  EARLY_MS,
   isIdentified,
   isNamedWindow,
   isOtherCaller,
@@ -42,15 +43,17 @@ export function createAnsweredCalls(now: () => number) {
     },
 
     /**
-     * After this call ends, the user's answer no longer covers events that start later, or other calls in the same
-     * program. But it still covers the event if Tavlo asked before the user joined, or if the call certainly belonged to
-     * it. If the call has no event, it is only known by its name. Tomorrow's call may have the same name, so the answer
-     * then lasts for a day.
+     * After this call ends, the user's answer no longer covers other calls in the same program, or events that start
+     * later. Nor does it cover an event if the call was already open long before: then it was an earlier meeting that
+     * lasted longer than planned. But the answer still covers the event if Tavlo asked before the user joined, or if the
+     * call certainly belonged to it. If the call has no event, it is only known by its name. Tomorrow's call may have the
+     * same name, so the answer then lasts for a day.
      */
     wasDeclined(signal: MeetingSignal, record: Suppression) {
       const end = (since: number) => {
         const isForEvent = signal.source === 'calendar' || signal.certainCall !== undefined;
-        if (record.startsBy != null && !isForEvent) record.startsBy = Math.min(since, record.startsBy);
+        const latest = Math.min(since, (signal.openedAt ?? since) + EARLY_MS);
+        if (record.startsBy != null && !isForEvent) record.startsBy = Math.min(latest, record.startsBy);
         // "Not now" stays valid for every call that may be the same one.
         if (record.until !== null && !record.isNamed) return;
         record.app = '';

@@ -14,13 +14,15 @@ import {
   snoozeUntil,
   trackPresence,
 } from './prompt-rules';
-import { cleanMeetingName } from './prompt-texts';
+import { askedName, cleanMeetingName } from './prompt-texts';
 import { trackRecordedMeetings } from './recorded-meeting';
 import type { SuppressedMeetings } from './suppressed-meetings';
 
 const LOOK_EVERY_MS = 15_000;
 /** More often while a question is open, so that it disappears soon after its meeting has ended. */
 const LOOK_WHILE_ASKING_MS = 3_000;
+/** How long users may take to join a call. The page before it already uses the microphone, but isn't a call yet. */
+const JOINING_MS = 60_000;
 
 type Outside = {
   settings: () => Pick<Settings, 'meetingDetect' | 'meetingAutoRecord'>;
@@ -36,10 +38,10 @@ type Outside = {
   refreshUnlock: () => Promise<unknown>;
   findSignals: () => Promise<FoundSignals>;
   /**
-   * Returns null if the question couldn't be shown anywhere. `running` is the meeting whose recording would end for
-   * this one.
+   * Returns null if the question couldn't be shown anywhere. `endsRecording`: the recording of another meeting would end
+   * for this one.
    */
-  ask: (signal: MeetingSignal, answers: PromptAnswers, running: RecorderOptions | null) => { close(): void } | null;
+  ask: (signal: MeetingSignal, answers: PromptAnswers, endsRecording: boolean) => { close(): void } | null;
   /** Opens a recorder, and returns whether that worked. */
   record: (signal: MeetingSignal) => Promise<boolean>;
   /** Returns the meetings that the current account has put aside. */
@@ -55,6 +57,8 @@ type Question = {
   /** The meeting whose recording would end for this one. */
   running: RecorderOptions | null;
   isAnswered: boolean;
+  /** Until when the question may name its event although a program uses the microphone. */
+  namedUntil?: number;
   /** Closes the notification and the panel. If there is no answer yet, this counts as "Not now". */
   close(): void;
 };
@@ -177,12 +181,13 @@ export function createMeetingDetection(outside: Outside) {
       disable() {
         const { signal } = question;
         if (!takeAnswer(question)) return;
-        // A declined event isn't offered again, even if it is moved to another time.
-        const startsBy = signal.start ? null : latestStart(signal, now());
+        // A declined event isn't offered again, even if it is moved to another time. But the answer may only be about the
+        // call.
+        const startsBy = signal.start && !signal.possibleCall ? null : latestStart(signal, now());
         answeredCalls.wasDeclined(signal, suppressed.add(signal, { until: null, startsBy }));
       },
     };
-    const shown = outside.ask(asked, answers, running);
+    const shown = outside.ask(asked, answers, running !== null);
     if (!shown || question.isAnswered) return;
     question.close = shown.close;
     openQuestion = question;
@@ -253,17 +258,29 @@ export function createMeetingDetection(outside: Outside) {
   }
 
   /**
-   * Replaces a question about an event without a call, or about a call that has ended or is hidden, when there is
-   * another call to ask about. The event's question comes back afterwards, and that of the call if the user returns.
+   * Removes a question about an event without a call, or about a call that has ended or is hidden, when the user is in
+   * another call: the people there may see its title. Tavlo then asks about that call, or asks again without the title if
+   * the call may belong to the event. Otherwise, the question comes back after the call.
    */
   function giveWay(question: Question, signals: MeetingSignal[]) {
     const { signal, suppressed } = question;
-    const hasCall = promptStillPresent(signal, signals, true);
-    const call = nextToAsk(signals, suppressed);
-    if (hasCall || !call?.windowKey || !mayAsk()) return;
-    if (signal.source === 'window') withdraw(question);
-    else remove(question);
-    askAbout(call, suppressed);
+    const isInCall = signals.some(({ windowKey }) => windowKey);
+    const found = signals.find(({ key, windowKey }) => key === signal.key && (windowKey || !isInCall));
+    const isInOtherCall = isInCall && !found;
+    const mustHideTitle =
+      signal.source === 'calendar' && found && askedName(signal) !== '' && askedName(found) !== askedName(signal);
+    if (!isInOtherCall && !mustHideTitle) {
+      // The user has joined the event's call, which may soon be behind another tab.
+      if (isInCall) question.namedUntil = Number.POSITIVE_INFINITY;
+      return;
+    }
+    if (!isInCall) {
+      question.namedUntil ??= now() + JOINING_MS;
+      if (now() < question.namedUntil) return;
+    }
+    withdraw(question);
+    const next = nextToAsk(signals, suppressed);
+    if (next && mayAsk()) askAbout(next, suppressed);
   }
 
   /**

@@ -1,6 +1,7 @@
 /** Decides when Tavlo may ask about a meeting, and when its question has to disappear. */
 
 import {
+  EARLY_MS,
   isOtherCaller,
   type MeetingSignal,
   parseTimeMs,
@@ -14,8 +15,6 @@ const SNOOZE_MS = 60 * 60_000;
 const LOST_AFTER_MS = 6_000;
 /** The same for a call in a browser, which may only be behind another tab. */
 export const CALL_OVER_AFTER_MS = 5 * 60_000;
-/** How long before its start people may join a meeting. */
-export const EARLY_MS = 15 * 60_000;
 /** How far from its planned end a meeting may end. */
 const END_TOLERANCE_MS = 15 * 60_000;
 
@@ -56,13 +55,9 @@ export const restUntil = ({ end }: MeetingSignal, now: number) => Math.max(now +
  * Whether the meeting of a question is still there. A question about a call needs its window, and not that of the next
  * call in the same program. For one about a calendar event, any sign of the event is enough.
  */
-export function promptStillPresent(
-  prompted: MeetingSignal,
-  signals: MeetingSignal[],
-  needsWindow = prompted.source !== 'calendar',
-): boolean {
+export function promptStillPresent(prompted: MeetingSignal, signals: MeetingSignal[]): boolean {
   const record = suppressionFrom(prompted, null);
-  const counting = needsWindow ? signals.filter(({ windowKey }) => windowKey) : signals;
+  const counting = prompted.source === 'calendar' ? signals : signals.filter(({ windowKey }) => windowKey);
   return counting.some((signal) => sameMeeting(signal, record) && !isOtherCaller(signal, record));
 }
 

@@ -37,20 +37,18 @@ test.each([
 });
 
 test.each([
-  ['en', 'Standup | Microsoft Teams', 'Standup is still being recorded. End it and record Budget $& plan?'],
-  ['en', 'Zoom Meeting', 'A meeting is still being recorded. End it and record Budget $& plan?'],
+  ['en', 'Budget $& plan', 'A meeting is still being recorded. End it and record Budget $& plan?'],
   [
     'fr',
     'Quarterly planning with all of the northern offices',
-    'Quarterly planning with all of… est toujours en cours d’enregistrement. Terminer et enregistrer Budget $& plan ?',
+    'Une réunion est toujours en cours d’enregistrement. Terminer et enregistrer Quarterly planning with all of… ?',
   ],
-])('asks in the language %s whether to end the recording of %j for another meeting', (locale, title, body) => {
-  expect(promptTexts(signal({ app: 'meet' }), [locale], { title }).body).toBe(body);
-});
-
-test('leaves out the browser if the next call has no name', () => {
-  const next = signal({ app: 'meet', title: 'Meet - abc-defg-hij - Google Chrome' });
-  expect(promptTexts(next, ['en'], { title: 'Standup' }).body).toBe(
-    'Standup is still being recorded. End it and record Meet - abc-defg-hij?',
-  );
+  // The next call has no name.
+  [
+    'en',
+    'Meet - abc-defg-hij - Google Chrome',
+    'A meeting is still being recorded. End it and record Meet - abc-defg-hij?',
+  ],
+])('asks in the language %s whether to end a recording for %j', (locale, title, body) => {
+  expect(promptTexts(signal({ app: 'meet', title }), [locale], true).body).toBe(body);
 });

@@ -16,8 +16,7 @@ const ENGLISH = {
   whatsapp: 'WhatsApp call detected',
   question: 'Start recording?',
   questionNamed: 'Start recording {name}?',
-  running: '{running} is still being recorded. End it and record {name}?',
-  aMeeting: 'A meeting',
+  running: 'A meeting is still being recorded. End it and record {name}?',
 };
 /** The main process asks in the language of the system, or in English if it has no texts for that. */
 const TEXTS: Record<string, typeof ENGLISH> = {
@@ -31,8 +30,7 @@ const TEXTS: Record<string, typeof ENGLISH> = {
     whatsapp: 'Appel WhatsApp détecté',
     question: 'Démarrer l’enregistrement ?',
     questionNamed: 'Démarrer l’enregistrement de {name} ?',
-    running: '{running} est toujours en cours d’enregistrement. Terminer et enregistrer {name} ?',
-    aMeeting: 'Une réunion',
+    running: 'Une réunion est toujours en cours d’enregistrement. Terminer et enregistrer {name} ?',
   },
 };
 
@@ -78,7 +76,7 @@ export function cleanMeetingName(title: string): string {
   return NO_NAME.test(name) ? '' : name;
 }
 
-/** Shortens a name. The panel only has room for two names if both are short. */
+/** Shortens a name. The panel has little room for one in this question. */
 const shortened = (name: string) => name.replace(/^(?=.{33})(.{0,30}\S).*$/su, '$1…');
 
 export type PromptFacts = {
@@ -86,35 +84,30 @@ export type PromptFacts = {
   found: 'planned' | 'detected' | (typeof SERVICES)[number];
   /** Empty if the meeting has no name. */
   name: string;
-  /** The name of the meeting whose recording would end for this one. Empty if it has none. */
-  running?: string;
+  /**
+   * Whether the recording of another meeting would end for this one. The question doesn't name that meeting, because the
+   * user is in the next call, and the people there may see the screen.
+   */
+  endsRecording: boolean;
 };
 
-export function promptFacts(signal: MeetingSignal, running?: { title?: string } | null): PromptFacts {
+/** Returns the name under which a question asks about the meeting; empty if it has none. */
+export const askedName = ({ title, shownTitle = title }: MeetingSignal) => cleanMeetingName(shownTitle);
+
+export function promptFacts(signal: MeetingSignal, endsRecording: boolean): PromptFacts {
   const found = signal.source === 'calendar' ? 'planned' : (serviceOf(signal) ?? 'detected');
-  const name = cleanMeetingName(signal.title);
-  if (!running) return { found, name };
-  return {
-    found,
-    name: shortened(name || withoutBrowser(signal.title)),
-    running: shortened(cleanMeetingName(running.title ?? '')),
-  };
+  const name = askedName(signal);
+  if (!endsRecording) return { found, name, endsRecording };
+  return { found, name: shortened(name || withoutBrowser(signal.shownTitle ?? signal.title)), endsRecording };
 }
 
 /** Returns the question in the first of the user's languages for which there are texts. */
-export function promptTexts(
-  signal: MeetingSignal,
-  locales: readonly string[],
-  recorded?: { title?: string } | null,
-): PromptTexts {
+export function promptTexts(signal: MeetingSignal, locales: readonly string[], endsRecording = false): PromptTexts {
   const [texts = ENGLISH] = locales.flatMap((locale) => TEXTS[locale.toLowerCase().split(/[-_]/)[0] ?? ''] ?? []);
-  const { found, name, running } = promptFacts(signal, recorded);
+  const { found, name } = promptFacts(signal, endsRecording);
   const title = texts[found];
-  // Uses functions, because "$&" and the like have a special meaning in a plain replacement text.
-  if (running === undefined) {
-    return { title, body: name ? texts.questionNamed.replace('{name}', () => name) : texts.question };
-  }
-  const names = { running: running || texts.aMeeting, name };
-  const body = texts.running.replace(/\{(running|name)\}/g, (_, key: keyof typeof names) => names[key]);
-  return { title, body, start: 'End and record' };
+  const question = name ? texts.questionNamed : texts.question;
+  // Uses a function, because "$&" and the like have a special meaning in a plain replacement text.
+  const body = (endsRecording ? texts.running : question).replace('{name}', () => name);
+  return { title, body, ...(endsRecording && { start: 'End and record' }) };
 }

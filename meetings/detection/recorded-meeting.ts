@@ -1,7 +1,7 @@
 import type { RecorderOptions } from '../../capture/recorder/recorder-messages';
 import { peopleInWindowTitle } from '../attendee-names';
-import { hasSameLinkOrName, type MeetingSignal, parseTimeMs, signalOfRecorder } from './meeting-signals';
-import { CALL_OVER_AFTER_MS, EARLY_MS, PRESENT, trackPresence } from './prompt-rules';
+import { EARLY_MS, hasSameLinkOrName, type MeetingSignal, parseTimeMs, signalOfRecorder } from './meeting-signals';
+import { CALL_OVER_AFTER_MS, PRESENT, trackPresence } from './prompt-rules';
 
 /**
  * If the user forgets to stop, the recording contains the first minutes of the next meeting. If it isn't more than

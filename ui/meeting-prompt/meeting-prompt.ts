@@ -24,7 +24,7 @@ async function ask() {
   await loadTexts(language);
   applyDocumentLocale(language);
   const t = (key: TextKey, parameters?: TextParameters) => translate(language, key, parameters);
-  const { found, name, running } = meetingPrompt.facts;
+  const { found, name, endsRecording } = meetingPrompt.facts;
 
   function title() {
     if (APPS[found]) return t('appDetected', { app: APPS[found] });
@@ -32,14 +32,13 @@ async function ask() {
     return t(found === 'planned' ? 'meetingOnCalendar' : 'meetingDetected');
   }
   function question() {
-    if (running === undefined) return name ? t('recordNamedQuestion', { name }) : t('recordQuestion');
-    const isRecorded = running ? t('stillRecorded', { name: running }) : t('meetingStillRecorded');
-    return `${isRecorded} ${t('endItAndRecord', { name })}`;
+    if (endsRecording) return `${t('meetingStillRecorded')} ${t('endItAndRecord', { name })}`;
+    return name ? t('recordNamedQuestion', { name }) : t('recordQuestion');
   }
   const texts = {
     title: title(),
     body: question(),
-    start: t(running === undefined ? 'startRecording' : 'endAndRecord'),
+    start: t(endsRecording ? 'endAndRecord' : 'startRecording'),
     dismiss: t('notNow'),
     disable: t('notForThisMeeting'),
   };
