@@ -20,6 +20,7 @@ test.each([
   ['Microsoft Teams (PWA) - Weekly sync | Microsoft Teams', 'teams', 'Weekly sync | Microsoft Teams'],
   ['Microsoft Teams - (2) Weekly sync | Microsoft Teams', 'teams', 'Weekly sync | Microsoft Teams'],
   ['Meeting compact view | Weekly sync | Microsoft Teams', 'teams', 'Weekly sync | Microsoft Teams'],
+  ['Meeting join | Weekly sync | Microsoft Teams', 'teams', 'Weekly sync | Microsoft Teams'],
   ['Weekly sync | Northwind | ann@northwind.example | Microsoft Teams', 'teams', 'Weekly sync | Microsoft Teams'],
   ['Meet – Standup - Personal - Microsoft\u200B Edge', 'meet', 'Meet – Standup - Personal - Microsoft Edge'],
 ])('the window %j is a call by %s', (name, app, title) => {
@@ -56,6 +57,7 @@ test.each([
   'Microsoft Teams - Chat | Bo Berg | Microsoft Teams',
   'Microsoft Teams - (1) Chat | Bo Berg | Microsoft Teams',
   'Meet | Microsoft Teams',
+  'Sharing control bar | Microsoft Teams',
   'OneDrive | Microsoft Teams - Google Chrome',
   'Kalender | Microsoft Teams',
   '(1) Équipes et canaux | Général | Microsoft Teams',

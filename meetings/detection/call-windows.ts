@@ -84,6 +84,8 @@ const MEET_CALLS = [
 /** The names of Teams' own pages, in the languages of Tavlo's users. Its apps have the same names in all languages. */
 const TEAMS_PAGES = [
   'activity|chat|teams(?: and channels)?|calendar|calls|files|apps|settings|people|meet|join conversation',
+  // Stands above the screen that the user shares. The call has a window of its own.
+  'sharing control bar',
   'onedrive|onenote|planner|(?:microsoft 365 |m365 )?copilot|power bi|viva \\p{L}+',
   'aktivität|teams und kanäle|kalender|anrufe|dateien|einstellungen',
   'activité|conversation|équipes(?: et canaux)?|calendrier|appels|fichiers|applications|paramètres',
@@ -101,9 +103,12 @@ const TEAMS_PAGE = regExp(String.raw`^(?:${TEAMS_PAGES}) ?\|(?:.*\|)? ?microsoft
 /** For an installed web app, browsers put its name in front of the title. */
 const INSTALLED_TEAMS = regExp(String.raw`^(?:microsoft )?teams(?: \([^)|]*\))? - (?=.*\| ?microsoft teams$)`);
 
-/** The Teams program adds a prefix to the title of a call's small window, and shows the user's company and address. */
+/**
+ * What Teams adds to the title of a call: a prefix before the user joins and for the call's small window, and the user's
+ * company and address.
+ */
 const TEAMS_EXTRAS = regExp(
-  String.raw`^meeting compact view \| | \| [^|]+ \| [^ |]+@[^ |]+(?= \| microsoft teams$)`,
+  String.raw`^meeting (?:compact view|join) \| | \| [^|]+ \| [^ |]+@[^ |]+(?= \| microsoft teams$)`,
   'giu',
 );
 
