@@ -553,7 +553,6 @@ const DAYS: Record<string, Day> = {
       ['10:46', says('start'), 'records Planning'],
       ['11:00', stops],
       ['11:16', losesConnection(ZOOM)],
-      ['11:43', 'Zoom detected'],
       // This call had nothing to do with the next meeting, which is in a room.
       ['11:46', closes(ZOOM), 'Start recording Lunch talk?'],
       ['11:47', says('start'), 'records Lunch talk'],
