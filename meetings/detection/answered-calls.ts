@@ -50,6 +50,9 @@ export function createAnsweredCalls(now: () => number) {
      * same name, so the answer then lasts for a day.
      */
     wasDeclined(signal: MeetingSignal, record: Suppression) {
+      // The question didn't name the event, so the user may have meant the call that they were in. Tavlo asks again once
+      // the event's own call is open.
+      if (signal.source === 'calendar' && signal.shownTitle === '') record.callIsOver = true;
       const end = (since: number) => {
         const isForEvent = signal.source === 'calendar' || signal.certainCall !== undefined;
         const latest = Math.min(since, (signal.openedAt ?? since) + EARLY_MS);

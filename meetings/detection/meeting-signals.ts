@@ -64,7 +64,10 @@ export type Suppression = {
   startsBy?: number | null;
   /** Whether it is a call with a name, but without an event. */
   isNamed?: boolean;
-  /** Whether the call of this event has ended. A call that is open now is a different one. */
+  /**
+   * Whether a call that is open now is a different one, because the call of this event has ended, or the user's answer
+   * was about another call.
+   */
   callIsOver?: boolean;
 };
 

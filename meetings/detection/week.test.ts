@@ -620,7 +620,7 @@ const DAYS: Record<string, Day> = {
       plan('11:00-12:00', 'Layoffs', inZoom),
       plan('14:00-15:00', 'Board', inZoom),
       plan('16:00-17:00', 'Salaries'),
-      plan('18:00-19:00', 'Hiring'),
+      plan('18:00-19:00', 'Hiring', inZoom),
       plan('20:00-21:00', 'Demo', inMeet('abc-defg-hij')),
     ],
     diary: [
@@ -647,6 +647,10 @@ const DAYS: Record<string, Day> = {
       ['18:00', usesMicrophone(true)],
       ['18:01', 'On your calendar now'],
       ['18:02', says('dismiss'), usesMicrophone(false)],
+      // The answer was probably about the other call.
+      ['18:05', opens(ZOOM), 'Zoom detected'],
+      ['18:06', says('dismiss')],
+      ['18:30', closes(ZOOM)],
       // The user shows slides in the event's own call.
       ['19:58', 'Start recording Demo?'],
       ['20:00', opens(MEET), usesMicrophone(true)],
