@@ -76,6 +76,8 @@ const MEET_NAMED = new RegExp(String.raw`\b${MEET_CODE}\b`, 'i');
 const LEAD_MS = 2 * 60_000;
 /** How long before its start people may join a meeting. */
 export const EARLY_MS = 15 * 60_000;
+/** How long after its start most people have joined. */
+const LATE_MS = 15 * 60_000;
 const BARE_DATE = /^\d{4}-\d\d-\d\d$/;
 
 /** Returns a time in milliseconds. A date without a time means midnight where the user is. */
@@ -286,6 +288,9 @@ export function buildSignals(
       if (!call) continue;
       calls.delete(call.key);
       const isOlder = wasOpenBefore(call);
+      // Only a call that was opened about when the event began is probably its own.
+      const lateMs = (call.openedAt ?? now) - parseTimeMs(event.start);
+      const mayBeAnother = isLoose || lateMs < -earlyMs || (!isSure && lateMs > LATE_MS);
       joined.set(event, {
         ...event,
         source: 'both',
@@ -296,7 +301,7 @@ export function buildSignals(
         inBrowser: call.inBrowser,
         displayId: call.displayId,
         openedAt: call.openedAt,
-        ...((isOlder || !isSure) && { shownTitle: call.title }),
+        ...(mayBeAnother && { shownTitle: call.title }),
         ...((isLoose || (isOlder && !isSure)) && { possibleCall: call }),
         ...(isSure && { certainCall: call }),
       });
