@@ -92,6 +92,7 @@ test.each([
   ['We will not hire Ines for the sales team in Leeds', 'We will hire Ines for the sales team in Leeds', 1],
   ['Omar leads the weekly call with the board', 'Dana leads the weekly call with the board', 0],
   ['We hire Ines for the sales team in Leeds', "We don't hire Tom for the sales team in Leeds", 0],
+  ['Call the patient before the operation', 'Do not call the patient after the operation', 0],
 ])('keeps the last word on a decision: %j, then %j', async (first, second, replaced) => {
   const pieces = [first, second].map((text) => ({ decisions: [text], highlights: [text] }));
   const { decisions, highlights } = await mergeNotes(pieces, {});
@@ -105,6 +106,8 @@ test('replaces a task that was taken back, together with its date', async () => 
   const dont = action("Don't call the landlord about the heating", 'Dana');
   expect(await merged(call, dont)).toEqual([dont]);
   expect(await merged(dont, call)).toEqual([call]);
+  const [her, notHim] = [action('Call her', 'Dana', '2026-03-07'), action("Don't call him", 'Dana')];
+  expect(await merged(her, notHim)).toEqual([her, notHim]);
 });
 
 test('keeps highlights from all parts of a long meeting in their order, and never drops a decision', async () => {

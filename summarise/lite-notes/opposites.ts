@@ -1,24 +1,36 @@
 /** Recognises notes that say the opposite of each other. */
 
-import { significantStems } from '../reading/significant-stems';
-import { setSimilarity, sharedWords } from '../text-similarity';
+import { stemOf } from '../../core/word-stem';
+import { normalisedWords } from '../text-similarity';
 
-const NEGATION = /\b(?:cannot|never|no|not|\w+n['’]t)\b/gi;
+const NEGATION = /\b(?:cannot|never|no|nobody|not|nothing|\w+n['’]t)\b/gi;
 
 export const isNegated = (text: string) => (text.match(NEGATION)?.length ?? 0) % 2 === 1;
 
-/** Words that are only used together with a "not". */
-const BESIDE_NEGATION = /\b(?:anymore|either|ever|yet)\b/gi;
+/**
+ * Words that may differ although two notes are about the same: "We'll hire her" and "They do not hire her yet". Words like
+ * "before" and "off" aren't here, because they change what a note says.
+ */
+const HELPERS = new Set(
+  `a actually am an any anymore are be been can could did do does either ever had has have he i is it let ll may must now re
+  s shall she should still the they to ve was we were will would yet you`.split(/\s+/),
+);
 
-const subjectOf = (text: string) => significantStems(text.replace(NEGATION, '').replace(BESIDE_NEGATION, ''));
+/** Returns what remains of a note without its "not", in the same order. */
+const contentOf = (text: string) =>
+  normalisedWords(text.replace(NEGATION, ' '))
+    .filter((word) => !HELPERS.has(word))
+    .map(stemOf);
 
 /** Whether one text says that something is so, and the other that it isn't. */
 export const areOpposite = (a: string, b: string) =>
-  isNegated(a) !== isNegated(b) && setSimilarity(subjectOf(a), subjectOf(b)) === 1;
+  isNegated(a) !== isNegated(b) && contentOf(a).join(' ') === contentOf(b).join(' ');
 
-/** Whether a sentence repeats a note without its "not". */
+/** Whether a sentence repeats a note without its "not". It may say more between the words of the note. */
 export function dropsNegation(sentence: string, note: string): boolean {
   if (!isNegated(note) || sentence.match(NEGATION)) return false;
-  const subject = subjectOf(note);
-  return subject.size > 1 && sharedWords(subject, subjectOf(sentence)) === subject.size;
+  const words = contentOf(note);
+  let found = 0;
+  for (const word of contentOf(sentence)) if (word === words[found]) found += 1;
+  return found > 1 && found === words.length;
 }

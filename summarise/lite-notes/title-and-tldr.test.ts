@@ -52,10 +52,14 @@ test('creates a title and a summary from the notes', () => {
 });
 
 test.each([
-  ['He should stop the tablets at once.', 'He should not stop the tablets yet. Omar will not call the clinic.'],
+  [
+    'He asked Omar. He should stop the tablets at once. Omar calls the clinic.',
+    'He asked Omar. He should not stop the tablets yet. Omar will not call the clinic.',
+  ],
+  ['He keeps taking the tablets instead of stopping.', null],
   ['He asked if he should stop. He will not stop the tablets.', null],
   ['The clinic gets new tablets.', null],
-])('replaces a summary that leaves out a "not": %j', (tldr, replaced) => {
+])('corrects a summary that leaves out a "not": %j', (tldr, replaced) => {
   const transcript = 'Omar: He asked if he should stop the tablets. No. The clinic gets new ones.';
   const lists = {
     ...emptyLists(),
