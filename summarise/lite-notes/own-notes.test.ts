@@ -8,7 +8,7 @@ import { qualityWarnings } from './quality-warnings';
 import { renderLightMarkdown } from './render-notes';
 
 const spoken = 'the new price table goes out to all customers before the end of this month';
-const transcript = `[0:01] Omar: ${spoken}.\nWho pays for the printing?\nDana: ${'And so on it goes '.repeat(8)}.\nDana: No, I can only pay half of that.`;
+const transcript = `[0:01] Omar: ${spoken}.\nWho pays for the printing?\nDana: ${'And so on it goes '.repeat(8)}.\nDana: No, I can only pay half of that.\nOmar: I see it the same way.\nDana: I see it the same way.`;
 const meta = { startedAt: new Date(2025, 11, 10, 9), attendees: ['Dana Reyes'], transcript };
 const action = (owner: string, what = 'Print it') => ({ owner, what, due: NO_DATE });
 const run = { meta, switches: switchesIn({}) };
@@ -58,6 +58,7 @@ test.each([
   ['Marketing: no budget', 'Marketing: no budget'],
   ["Dana: I can't pay more", "Dana: I can't pay more"],
   ['I can only pay half of that', 'Dana: I can only pay half of that'],
+  ['I see it the same way', 'I see it the same way'],
 ])('names the speaker in a note only if it makes no sense without: %j', (text, kept) => {
   expect(keptOf([text])).toEqual([kept]);
 });

@@ -60,7 +60,7 @@ const IN_FIRST_PERSON = /\b(?:I|[Mm]e|[Mm]y)\b/;
 
 /**
  * Removes a speaker like "Dana: ", but not a topic like "Budget: ". In "I can't pay more", nobody could tell who "I"
- * is. Such a sentence keeps its speaker, or gets the name of the person who has said it.
+ * is. Such a sentence keeps its speaker, or gets the name of the only person who has said it.
  */
 export function withoutNeedlessSpeaker(text: string, meta: SummaryMeta): string {
   const { speaker, text: said } = readLine(text);
@@ -68,8 +68,12 @@ export function withoutNeedlessSpeaker(text: string, meta: SummaryMeta): string 
   if (!IN_FIRST_PERSON.test(said)) return isSpeaker ? said : text;
   if (isSpeaker) return text;
   const words = normKey(text);
-  const line = wordsByName(meta).find((line) => line.words.includes(words));
-  return line ? `${line.speaker}: ${text}` : text;
+  const [who, other] = distinctNames(
+    wordsByName(meta)
+      .filter((line) => line.words.includes(words))
+      .map((line) => line.speaker),
+  );
+  return who && !other ? `${who}: ${text}` : text;
 }
 
 /**
