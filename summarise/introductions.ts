@@ -5,6 +5,8 @@ const INTRODUCTION =
 const NAME = /^\S+(?:\s+\p{Lu}\S*)*/u;
 /** First names that are also words. In lower case, they are no names: "I'm an engineer", "I'm just looking". */
 const WORD = /^(?:an|frank|happy|in|just|rich|so|young)(?!\S)/;
+/** On the phone, people often say a whole sentence first: "Thank you for calling Acme, this is Dana." */
+const ON_THE_PHONE = /^this is\b|^it['’]?s \S+ (?:here|speaking)\b/i;
 const AFTER_A_NAME = /^\s*(?:$|-|(?:here|speaking|from)\b)/i;
 /** Text after a name that people only say about somebody else. */
 const ABOUT_ANOTHER = /^\W*(?:his|her|their|he|she|who)\b/i;
@@ -18,7 +20,8 @@ const GREETED = /(?<=\S\s+)\p{Lu}[\p{Ll}'’-]+/gu;
 /** No greeting is longer. Somebody may speak for hours without a full stop. */
 const MOST_BEFORE = 100;
 /** Text before "I'm Dana" if somebody else has said that, or nobody. */
-const QUOTING = /\b(?:ask(?:ed|s)?|goes|if|imagine|like|sa(?:id|y|ys)|suppose|th(?:ink|inks|ought)|told \w+)\W*$/i;
+const QUOTING =
+  /(?<!\bI )\b(?:ask(?:ed|s)?|goes|if|imagine|like|sa(?:id|y|ys)|suppose|th(?:ink|inks|ought)|told \w+)\W*$/i;
 const SAYS_MORE = /^(?:(?!\bwho\b).)*\b(?:is|are|was|were|has|have|had|will|can|could|do|does|did)(?:n['’]t)?\b/i;
 
 function isAboutAnother(more: string): boolean {
@@ -31,14 +34,14 @@ function isAboutAnother(more: string): boolean {
  * Omar's report", "it's Dana who sends it" and "this is Omar, our new colleague" are about somebody else.
  */
 export function introductionsIn(speech: string): string[] {
-  return [...speech.matchAll(INTRODUCTION)].flatMap(({ index, groups: { self, said = '', more = '' } = {} }) => {
-    const [name = ''] = said.match(NAME) ?? [];
-    const [before = ''] = speech.slice(Math.max(0, index - MOST_BEFORE), index).match(/[^.!?…]*$/) ?? [];
-    const isOwn = self
-      ? !QUOTING.test(before)
-      : GREETING.test(before.replace(GREETED, '')) &&
-        AFTER_A_NAME.test(said.slice(name.length)) &&
-        !isAboutAnother(more);
-    return name && isOwn && !WORD.test(name) && !/['’]s$/i.test(name) ? [name] : [];
-  });
+  return [...speech.matchAll(INTRODUCTION)].flatMap(
+    ({ 0: opening, index, groups: { self, said = '', more = '' } = {} }) => {
+      const [name = ''] = said.match(NAME) ?? [];
+      const [before = ''] = speech.slice(Math.max(0, index - MOST_BEFORE), index).match(/[^.!?…]*$/) ?? [];
+      const clause = before.slice(before.lastIndexOf(',') + 1);
+      const isGreeting = GREETING.test((ON_THE_PHONE.test(opening + said) ? clause : before).replace(GREETED, ''));
+      const isOwn = self || (isGreeting && AFTER_A_NAME.test(said.slice(name.length)) && !isAboutAnother(more));
+      return name && isOwn && !QUOTING.test(before) && !WORD.test(name) && !/['’]s$/i.test(name) ? [name] : [];
+    },
+  );
 }
