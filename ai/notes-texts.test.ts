@@ -163,9 +163,10 @@ test("tells AI which day a user's note means", async () => {
     tavlo,
     summary: '- We met.',
     isEdited: false,
-    instruction: 'Omar calls them tomorrow, Ann by Monday',
+    instruction: 'Omar calls them tomorrow, Ann by Monday, Bo by Friday the 15th, and "today" is wrong',
   });
-  const instruction = 'Omar calls them 1 January 2027, Ann by 4 January 2027';
+  const instruction =
+    'Omar calls them 1 January 2027, Ann by 4 January 2027, Bo by Friday the 15th, and "today" is wrong';
   expect(tavlo).toHaveBeenCalledWith('summary_update', expect.objectContaining({ instruction }));
   vi.useRealTimers();
 });
