@@ -11,7 +11,7 @@ import { isNoDate, isOnlyTimePhrase } from '../summarise/reading/resolve-relativ
 import { resolveOwners } from '../summarise/reading/task-owners';
 import { hasNoContent, statesNone } from '../summarise/says-nothing';
 import type { SummaryMeta } from '../summarise/summary-meta';
-import { hasSections, sectionOfHeading } from './notes-document';
+import { cleanSummaryItems, hasSections, sectionOfHeading } from './notes-document';
 
 const HEADING = /^\s*(?:(#+)\s+(.{1,80})|\*\*([^*]{1,80})\*\*:?|(\p{L}[\p{L} ]{1,40}):)\s*$/u;
 
@@ -87,18 +87,42 @@ const withKnownSections = (text: string) =>
   });
 
 /**
+ * Moves sections with other headings to the end of the summary. Pages add their lines to the section above them, and would
+ * show what stands below "Rejected" as decisions.
+ */
+export function withOthersInSummary(text: string): string {
+  const parts = text.split(/^(?=## )/m).map((part) => {
+    const [heading = '', ...lines] = part.trim().split('\n');
+    return { text: part.trim(), heading, lines, kind: sectionOfHeading(heading) };
+  });
+  const first = parts.findIndex(({ kind }) => kind);
+  const others = parts.filter(({ kind }, i) => first >= 0 && i > first && !kind);
+  if (!others.length) return text;
+  const told = others
+    .filter(({ lines }) => cleanSummaryItems(lines).length)
+    .map(({ heading, lines }) => `#${heading}\n${lines.join('\n')}`);
+  const known = parts.filter((part) => !others.includes(part));
+  const place = known.findIndex(({ kind }) => kind === 'summary');
+  const added = place < 0 && told.length ? ['## Summary', ...told] : told;
+  const texts = known.map((part) => part.text).toSpliced(place < 0 ? first : place + 1, 0, ...added);
+  return texts.filter(Boolean).join('\n\n');
+}
+
+/**
  * Converts headings and tasks into the form that pages know. Only for new notes: in edited ones, the headings and lists
  * may be the user's own.
  */
 export const normaliseNewNotes = (text: string, meta: SummaryMeta) =>
-  withKnownSections(text)
-    .split(/^(?=## )/m)
-    .map((part) => {
-      const [heading = ''] = part.split('\n', 1);
-      if (sectionOfHeading(heading) !== 'actions') return withoutTables(part, meta);
-      return heading + withReadableTasks(part.slice(heading.length), meta);
-    })
-    .join('');
+  withOthersInSummary(
+    withKnownSections(text)
+      .split(/^(?=## )/m)
+      .map((part) => {
+        const [heading = ''] = part.split('\n', 1);
+        if (sectionOfHeading(heading) !== 'actions') return withoutTables(part, meta);
+        return heading + withReadableTasks(part.slice(heading.length), meta);
+      })
+      .join(''),
+  );
 
 /** The model's report of its changes: "**Changes made:** Added Monday." or "Note: I have moved the decisions up." */
 const REPORT =

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { normaliseNewNotes } from '../../ai/answered-notes';
 import { quickSummary } from '../../ai/quick-summary';
 import { readSections, summaryToEdit } from './summary-sections';
 
@@ -46,11 +47,15 @@ test('shows the most important sections of a summary, or all of them if the user
 });
 
 test.each([
-  ['## Summary\n- We compared tools.\n\n', [['Summary', 'We compared tools.', '**Rejected**', 'The red one']]],
-  ['', [['Summary', '**Rejected**', 'The red one']]],
-])('shows what AI has written below other headings in the summary: after %j', (opening, shown) => {
-  const answer = `${opening}## Decisions\n- We buy the blue one\n\n## Rejected\n- The red one\n\n## Risks\n- None`;
-  expect(titles(answer, false)).toEqual([...shown, ['Decisions', 'We buy the blue one']]);
+  ['## Summary\n- We compared tools.\n\n', ['We compared tools.']],
+  ['', []],
+])('shows what AI has written below other headings in the summary: after %j', (opening, told) => {
+  const others = '## Rejected\n- The red one\n\n## Risks\n- None\n\n## Next meeting\nMonday';
+  const answer = `${opening}## Decisions\n- We buy the blue one\n\n${others}`;
+  expect(titles(normaliseNewNotes(answer, {}), false)).toEqual([
+    ['Summary', ...told, '**Rejected**', 'The red one', '**Next meeting**', 'Monday'],
+    ['Decisions', 'We buy the blue one'],
+  ]);
 });
 
 test("removes Tavlo's remark from a quick summary that is opened for editing, and keeps the user's own words", () => {
