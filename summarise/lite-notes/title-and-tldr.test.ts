@@ -56,7 +56,7 @@ test.each([
     'He asked Omar. He should stop the tablets at once. Omar calls the clinic.',
     'He asked Omar. He should not stop the tablets yet. Omar will not call the clinic.',
   ],
-  ['He keeps taking the tablets instead of stopping.', null],
+  ['He should stop smoking instead of the tablets.', null],
   ['He asked if he should stop. He will not stop the tablets.', null],
   ['The clinic gets new tablets.', null],
 ])('corrects a summary that leaves out a "not": %j', (tldr, replaced) => {
