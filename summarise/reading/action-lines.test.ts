@@ -76,6 +76,13 @@ test.each([
   ['Call the bank on Friday or Monday', 'Unassigned', 'Call the bank on Friday or Monday', '2025-12-12'],
   ['Call the bank today, not tomorrow', 'Unassigned', 'Call the bank', '2025-12-10'],
   ['Omar | Call the bank | not later than Friday', 'Omar Haddad', 'Call the bank', '2025-12-12'],
+  ['Call the bank — Omar (due if Dana agrees)', 'Omar Haddad', 'Call the bank – if Dana agrees', NO_DATE],
+  [
+    'Omar | Call the bank | Friday, unless it rains',
+    'Omar Haddad',
+    'Call the bank – Friday, unless it rains',
+    '2025-12-12',
+  ],
   ['Omar agrees to call the bank', 'Omar Haddad', 'Call the bank', NO_DATE],
   ['Dana or Omar | Call the bank | Friday', 'Unassigned', 'Call the bank – Dana or Omar', '2025-12-12'],
   ['Omar (maybe): Call the bank', 'Unassigned', 'Omar (maybe): Call the bank', NO_DATE],

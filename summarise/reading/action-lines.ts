@@ -60,7 +60,7 @@ function partedByDay(what: string, { startedAt }: SummaryMeta): { task: string; 
  * Matches a day that is more than a due date. "Wait until Friday" isn't the same as "Wait", due on Friday, and "Monday
  * or Tuesday" isn't just Monday.
  */
-const LIMITS_DAY = /\b(?:but|maybe|or|perhaps|possibly|probably|till|until)\b/i;
+const LIMITS_DAY = /\b(?:but|if|maybe|or|perhaps|possibly|probably|till|unless|until)\b/i;
 /** Matches a day on which a task may begin, or on which it isn't done: "after Friday", "not before Friday". */
 const NO_DEADLINE = /^(?:after|except|not(?! later than)|since)\b|\bearliest\b/i;
 /** Matches what must not be done. Nothing is due then: "Don't call Omar before Friday". */

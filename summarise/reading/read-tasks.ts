@@ -40,7 +40,9 @@ function ownerAndDay(text: string, meta: SummaryMeta): string[] | null {
   const parts = text.split(/\s*[,;]\s*/);
   if (parts.every((part) => FIELD.test(part))) return parts;
   const owners = parts.filter((part) => !isOnlyTimePhrase(part)).join(', ');
-  if (owners && !resolveOwners(owners, meta)) return null;
+  // "(due not before the contract is signed)"
+  const [, condition] = text.match(/^due (?!to\b)(.+)$/i) ?? [];
+  if (owners && !resolveOwners(owners, meta)) return condition ? [`Due: ${condition}`] : null;
   return [owners, ...parts.filter(isOnlyTimePhrase)];
 }
 
