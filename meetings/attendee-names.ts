@@ -34,7 +34,11 @@ type GooglePerson = { displayName?: string; email?: string; self?: boolean };
 type GoogleEvent = {
   organizer?: GooglePerson;
   attendees?: (GooglePerson & { resource?: boolean; responseStatus?: string })[];
+  attendeesOmitted?: boolean;
 };
+
+/** Stands for the people whom Google doesn't name. It counts as a group, so nobody's words appear under this name. */
+const OTHERS = 'Everyone else';
 
 /**
  * Leaves out the `creator`, who may have made the entry for somebody else. A creator who takes part is also an
@@ -50,8 +54,14 @@ const peopleOfGoogle = ({ organizer, attendees = [] }: GoogleEvent, ownName: str
     })),
   ]).map((person) => (person.self ? { ...person, displayName: person.displayName || ownName } : person));
 
-/** Returns who takes part. If Google knows only the user's address, the user gets `ownName`. */
-export const fromGoogleEvent = (event: GoogleEvent, ownName = '') => namesOfPresent(peopleOfGoogle(event, ownName));
+/**
+ * Returns who takes part. If Google knows only the user's address, the user gets `ownName`. Of more than a hundred people,
+ * Google names only the user and the organiser. Without `OTHERS`, the organiser would seem to have said everything.
+ */
+export function fromGoogleEvent(event: GoogleEvent, ownName = ''): string[] {
+  const names = namesOfPresent(peopleOfGoogle(event, ownName));
+  return event.attendeesOmitted ? [...names, OTHERS] : names;
+}
 
 /** Returns the user's own name in the event; empty if the event doesn't say. */
 export function selfNameFromGoogle(event: GoogleEvent, ownName = ''): string {

@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import type { AccountTokens } from '../../account/account-state';
 import * as loopback from '../../account/oauth-loopback';
+import { isGroup, mergeNames } from '../../core/person-names';
 import { TAB_MARK } from '../../platform/loopback-pages';
 import { approvingBrowser } from '../../tests/approving-browser';
 import { freePort } from '../../tests/free-port';
@@ -162,6 +163,15 @@ test.each(['google', 'microsoft'] as const)('names people as they call themselve
   const [{ attendees = [], selfName = '' } = {}] = (await calendars.listCalendarEvents()).events;
   expect(attendees).toEqual(['Ann Lee', 'Omar Haddad', 'Noa Adler']);
   expect(selfName).toBe(host === 'google' ? 'Ann Lee' : '');
+});
+
+test('knows that there are others in a meeting for which Google names only the user', async () => {
+  const { account, calendars } = await connected('google');
+  const invited = Array.from({ length: 100 }, (_, i) => ({ email: `person${i}@northwind.example` }));
+  account.events.push({ ...event('town hall'), attendees: [{ email: account.email, self: true }, ...invited] });
+  const [{ attendees = [] } = {}] = (await calendars.listCalendarEvents()).events;
+  expect(mergeNames(attendees)).toEqual(['Ann Lee', 'Everyone else']);
+  expect(attendees.map(isGroup)).toEqual([false, true]);
 });
 
 test("skips only events that can't be read, and marks those that the user doesn't attend", async () => {
