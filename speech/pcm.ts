@@ -17,11 +17,11 @@ export function pcmLevel(pcm: Uint8Array): number {
   return samples === 0 ? 0 : Math.sqrt(sum / samples);
 }
 
-/** Returns the content of a WAV file with these samples. */
-export function pcmToWav(pcm: Uint8Array, sampleRate = SAMPLE_RATE): Buffer {
+/** Returns the beginning of a WAV file with this many bytes of samples. */
+export function wavHeader(bytes: number, sampleRate = SAMPLE_RATE): Buffer {
   const header = Buffer.alloc(HEADER_BYTES);
   header.write('RIFF', 0, 'latin1');
-  header.writeUInt32LE(HEADER_BYTES - 8 + pcm.length, 4);
+  header.writeUInt32LE(HEADER_BYTES - 8 + bytes, 4);
   header.write('WAVEfmt ', 8, 'latin1');
   header.writeUInt32LE(16, 16);
   header.writeUInt16LE(1, 20);
@@ -31,6 +31,10 @@ export function pcmToWav(pcm: Uint8Array, sampleRate = SAMPLE_RATE): Buffer {
   header.writeUInt16LE(BYTES_PER_SAMPLE, 32);
   header.writeUInt16LE(8 * BYTES_PER_SAMPLE, 34);
   header.write('data', 36, 'latin1');
-  header.writeUInt32LE(pcm.length, 40);
-  return Buffer.concat([header, pcm]);
+  header.writeUInt32LE(bytes, 40);
+  return header;
 }
+
+/** Returns the content of a WAV file with these samples. */
+export const pcmToWav = (pcm: Uint8Array, sampleRate = SAMPLE_RATE): Buffer =>
+  Buffer.concat([wavHeader(pcm.length, sampleRate), pcm]);

@@ -1,5 +1,5 @@
 import { open } from 'node:fs/promises';
-import { BYTES_PER_SAMPLE, SAMPLE_RATE } from './pcm';
+import { BYTES_PER_SAMPLE, SAMPLE_RATE, wavHeader } from './pcm';
 
 /** The samples of a recording. They are read in parts, because an hour of them takes 115 MB. */
 export type WavAudio = { samples: number; read: (from: number, to: number) => Promise<Uint8Array> };
@@ -75,5 +75,20 @@ export async function openWavAudio(path: string): Promise<WavAudio & { close: ()
   } catch (error) {
     await file.close();
     throw error;
+  }
+}
+
+const COPIED_AT_ONCE = 60 * SAMPLE_RATE;
+
+/** Writes a part of the audio to a WAV file that only the user can read. */
+export async function writeWavPart({ read }: WavAudio, from: number, to: number, path: string): Promise<void> {
+  const file = await open(path, 'w', 0o600);
+  try {
+    await file.writeFile(wavHeader((to - from) * BYTES_PER_SAMPLE));
+    for (let at = from; at < to; at += COPIED_AT_ONCE) {
+      await file.writeFile(await read(at, Math.min(to, at + COPIED_AT_ONCE)));
+    }
+  } finally {
+    await file.close();
   }
 }
