@@ -19,8 +19,14 @@ export type AttachedFile = {
 };
 
 const LONGEST_NAME = 120;
+const LONGEST_EXTENSION = 20;
 
-const safeAttachmentName = (name: string) => (name.replace(/[^\w.() -]+/g, '_') || 'file').slice(0, LONGEST_NAME);
+/** Shortens a long name before its extension, without which no program opens the file. */
+function safeAttachmentName(given: string): string {
+  const name = given.replace(/[^\w.() -]+/g, '_') || 'file';
+  const extension = extname(name).slice(0, LONGEST_EXTENSION);
+  return name.length > LONGEST_NAME ? name.slice(0, LONGEST_NAME - extension.length) + extension : name;
+}
 
 function attachmentMarkdown(name: string, rel: string): string {
   const link = `[${name.replace(/[[\]]/g, '')}](${rel})`;
