@@ -199,6 +199,17 @@ test('sends only as many hints as fit besides the transcript', async () => {
   expect(await Promise.all([2048, 740, 600].map(hintsSentTo))).toEqual([13, 5, 1]);
 });
 
+test('leaves room for the transcript in a meeting with hundreds of people', async () => {
+  const model = writtenModel({ pieces: [LINES] });
+  const attendees = ['Dana Reyes', ...Array.from({ length: 300 }, (_, i) => `Guest${i} Lee`), 'Omar Haddad'];
+  const { notes } = await summarise(model, TRANSCRIPT, { ...meta, attendees });
+  expect(model.prompts.map(({ user }) => user.match(/^People: (.*?)\.?$/m)?.[1])).toEqual([
+    'Dana Reyes, Omar Haddad',
+    'Omar Haddad',
+  ]);
+  expect(notes.actions).toMatchObject([{ owner: 'Omar Haddad' }]);
+});
+
 test('passes the organisation’s instructions and the user’s request to the model', async () => {
   const model = writtenModel({ pieces: [LINES] });
   await summarise(model, TRANSCRIPT, { ...meta, orgInstructions: 'Be kind.', revisionRequest: 'x'.repeat(400) });
