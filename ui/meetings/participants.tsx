@@ -45,7 +45,7 @@ export function MeetingParticipantsPanel({ meeting, directory, onChanged }: Pane
   return (
     <>
       {rows.length ? (
-        <div>
+        <div className="participants">
           {rows.map((person) => (
             <Row
               key={person.name}
