@@ -49,11 +49,15 @@ test('only covers the page where the mascot is visible', async () => {
   const { page } = await pages.open();
   await page.getByRole('button', { name: 'Meetings' }).click();
   const isMascotAt = (part: number) =>
-    page.getByRole('button', { name: 'Ask', exact: true }).evaluate((button, part) => {
+    page.locator('.ask-launcher > button').evaluate((button, part) => {
       const { x, y, width, height } = button.getBoundingClientRect();
       return button.contains(document.elementFromPoint(x + width / 2, y + height * part));
     }, part);
   expect([await isMascotAt(0.3), await isMascotAt(0.7)]).toEqual([false, true]);
+  // It moves up, but stays under a mouse that is at the edge of the window.
+  await page.getByRole('button', { name: 'Ask', exact: true }).click();
+  await expect.poll(() => isMascotAt(0.3)).toBe(true);
+  expect(await isMascotAt(1.1)).toBe(true);
 });
 
 test('shows a long answer from its beginning', async () => {
