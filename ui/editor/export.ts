@@ -51,14 +51,23 @@ async function drawPictures(drawings: readonly Drawing[], { width, height }: { w
   // part of a page has none.
   const canvas = new OffscreenCanvas(width, height);
   const context = canvas.getContext('2d') as OffscreenCanvasRenderingContext2D;
+  // Each stroke of handwriting is a drawing, so there can be thousands. Most moments only add one to those before, which
+  // are kept here.
+  const drawn = new OffscreenCanvas(width, height);
+  const onto = drawn.getContext('2d') as OffscreenCanvasRenderingContext2D;
+  let before: readonly Drawing[] = [];
   const pictures = new Map<string, Blob>();
   const shown: ExportDrawing['shown'] = [];
   for (const startMs of annotationChanges(drawings)) {
     const visible = visibleAnnotations(drawings, startMs);
     const what = visible.map(({ id }) => id).join();
     if (!pictures.has(what)) {
+      const isMore = before.every((drawing, i) => drawing === visible[i]);
+      if (!isMore) onto.clearRect(0, 0, width, height);
+      drawAnnotations(onto, isMore ? visible.slice(before.length) : visible, width, height);
+      before = visible;
       context.clearRect(0, 0, width, height);
-      drawAnnotations(context, visible, width, height);
+      context.drawImage(drawn, 0, 0);
       drawLogoWatermark(context, width, height);
       pictures.set(what, await canvas.convertToBlob());
     }
