@@ -1,6 +1,9 @@
 import { searchKey } from '../../core/search-key';
 import { stemOf } from '../../core/word-stem';
 
+/** Only this many characters of a question are sent, so the field for questions takes no more. */
+export const LONGEST_QUESTION = 1000;
+
 /** A meeting as questions see it. */
 export type AskMeeting = {
   id: string;

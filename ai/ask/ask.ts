@@ -12,7 +12,7 @@ import type { AiCallHandle, AiSubject } from '../ai-gate';
 import { countQuietly, type LocalAiUsage } from '../local-ai-usage';
 import { productEnabled } from '../tavlo-ai';
 import { answerHere } from './answer-here';
-import type { AskExcerpt, AskMeeting, AskSource } from './ask-meeting';
+import { type AskExcerpt, type AskMeeting, type AskSource, LONGEST_QUESTION } from './ask-meeting';
 import { BETWEEN_EXCERPTS, excerptBody, sourcesOf } from './excerpts';
 import { type AskQuestion, retrieve } from './retrieve';
 import type { SearchModel } from './search-model';
@@ -31,7 +31,6 @@ export type AskAvailability = { available: boolean; reason: null | 'no-ai' };
 
 /** Leaves room for rules, question and answer with a model that can read 8192 tokens. */
 const CONTEXT_TOKENS = 4500;
-const LONGEST_QUESTION = 1000;
 
 const DAYS_RULE = 'In an excerpt, "tomorrow" or "Friday" counts from its date. Answer with the date that is meant.';
 

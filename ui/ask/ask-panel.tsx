@@ -1,4 +1,5 @@
 import { type FormEvent, type KeyboardEvent, useEffect, useId, useRef, useSyncExternalStore } from 'react';
+import { LONGEST_QUESTION } from '../../ai/ask/ask-meeting';
 import { promiseWithTimeout } from '../../core/time-limit';
 import { bridge } from '../bridge';
 import { errorMessageOr } from '../error-text';
@@ -65,6 +66,7 @@ export function MeetingAskPanel({ meetingId, onOpenMeeting, timeoutMs = ASK_TIME
           id={fieldId}
           ref={field}
           rows={3}
+          maxLength={LONGEST_QUESTION}
           placeholder={t('meetingAskPlaceholder')}
           value={text}
           disabled={!isAvailable}

@@ -31,6 +31,9 @@ async function openAsk(answers: Record<string, unknown>) {
 test('answers a question, and opens a meeting on which the answer is based', async () => {
   const { page, field, requests, errors } = await openAsk({ meetingAsk: ANSWER });
   await field.press('Enter');
+  // The end of a longer question would never be sent.
+  await page.keyboard.insertText('A pasted letter. '.repeat(100));
+  expect(await field.inputValue()).toHaveLength(1000);
   await field.fill('What did Omar promise?');
   await field.press('Enter');
   await page.getByText(SHOWN).waitFor();
