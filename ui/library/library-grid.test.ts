@@ -225,6 +225,14 @@ test('keeps the selected recording visible while a search hides it, and shows th
   expect(errors).toEqual([]);
 });
 
+test('shows dialogs in front of the list’s toolbar, also in a low window', async () => {
+  const listTags = Array.from({ length: 200 }, (_, i) => `Topic ${i}`);
+  const { page } = await pages.open({ listTags }, { width: 950, height: 500, query: 'recordings=6' });
+  await page.getByRole('button', { name: 'List view' }).click();
+  await page.locator('.recording-detail').getByRole('button', { name: 'Add a tag' }).click();
+  await page.getByText('Pick existing tags or create a new one.').click({ timeout: 5000 });
+});
+
 test('neither covers nor cuts off anything in the rows of the list if the window is small', async () => {
   const { page } = await pages.open({}, { width: 960, height: 640, query: 'recordings=6' });
   await page.getByRole('button', { name: 'List view' }).click();
