@@ -10,9 +10,12 @@ const LONGEST_IN_FOLDER = 50;
 const hyphenated = (text: string) => text.replace(/[^\p{L}\p{M}\p{N}_.-]+/gu, '-');
 const hasWords = (text: string) => /[\p{L}\p{N}]/u.test(text);
 
+/** Teams refuses names of more than 255 characters, and adds a number if there is another file with the same name. */
+const LONGEST_SENT = 200;
+
 /** Makes a file name from the title of a recording. */
 export function fileNameFor(title: string, extension: string): string {
-  const name = hyphenated(title);
+  const name = Array.from(hyphenated(title)).slice(0, LONGEST_SENT).join('');
   return `${hasWords(name) ? name : 'Tavlo'}${extension}`;
 }
 

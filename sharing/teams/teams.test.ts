@@ -44,8 +44,8 @@ beforeAll(async () => {
     writeFileSync(join(videos, `${id}.mp4`), Buffer.alloc(bytes, `film ${id} `));
     await library.catalogue.run(
       `INSERT INTO recordings (id, title, created_at, duration_ms, mime_type, storage_mode, video_key)
-       VALUES (?, 'Demo', '2026-03-12', 1000, 'video/mp4', 'local', ?)`,
-      [id, `videos/${id}.mp4`],
+       VALUES (?, ?, '2026-03-12', 1000, 'video/mp4', 'local', ?)`,
+      [id, 'Demo of all that we have agreed on. '.repeat(9), `videos/${id}.mp4`],
     );
   }
   const teams = createTeams({

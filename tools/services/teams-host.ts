@@ -20,6 +20,7 @@ import { receiveFile } from './object-storage';
 const PIECE_UNIT = 327_680;
 const MOST_AT_ONCE = 60 * 1024 * 1024;
 const SESSION_LIFETIME_MS = 15 * 60_000;
+const LONGEST_FILE_NAME = 255;
 
 /** A film in somebody's OneDrive. Only its owner and the people in `readers` may open it. */
 type Item = { id: string; guid: string; name: string; readers: string[] };
@@ -163,6 +164,7 @@ export function teamsRoutes({ folder, address, withAccount }: Outside): Route[] 
    * older one.
    */
   function newItem(given: string, conflict: string | null): Item {
+    if (given.length > LONGEST_FILE_NAME) refuse(400, 'pathIsTooLong', 'The path exceeds the maximum length.');
     const taken = (name: string) => [...items.values()].find((item) => item.name === name);
     const older = taken(given);
     if (older && conflict !== 'rename') return older;
