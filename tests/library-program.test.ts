@@ -50,6 +50,8 @@ test('shows, names, finds, plays and deletes videos that were dropped into the l
 
   const ended = computer.start();
   await click('Sign in');
+  // The dialog with the first steps would take the focus out of the fields behind it.
+  await evaluate(`localStorage.setItem('tavlo.onboarding.${person.email}', '1')`);
   await computer.signIn(person.email, person.password);
   await showsCards('100% “fun” #1 with picture', 'broken', '日本 %d with picture');
 
