@@ -1,11 +1,14 @@
-import { existsSync } from 'node:fs';
+import { existsSync, type Stats } from 'node:fs';
 import { readdir } from 'node:fs/promises';
 import { basename, dirname, join, sep } from 'node:path';
 import { forEachInSlices } from '../core/for-each-in-slices';
 import { isOneFile, namesIn, statOf } from './folders';
 
-/** The size of a folder is the total size of its direct entries. */
-export type FileFacts = { size: number; changedMs: number; isFolder: boolean };
+/**
+ * The size of a folder is the total size of its direct entries. The `inode` tells a renamed file from a copy, on most
+ * disks.
+ */
+export type FileFacts = { size: number; changedMs: number; isFolder: boolean; inode?: number };
 
 type KnownFolder = {
   changedMs: number;
@@ -18,7 +21,7 @@ type KnownFolder = {
   /** What was found last about each file, even if it has changed since. Only good for recognising a renamed file. */
   lastSeen: Map<string, FileFacts>;
   /** Files that were renamed since the look before: their new names by their old ones. */
-  renamed: Map<string, string>;
+  renamed: ReadonlyMap<string, string>;
 };
 
 /** What changed this recently may still be changing, and some disks store times in steps of two seconds. */
@@ -41,9 +44,10 @@ export function createFolderMemory() {
     const names = new Set<string>();
     await forEachInSlices(await readdir(folder).catch((): string[] => []), (name) => names.add(name));
     const facts = isSame ? before.facts : new Map<string, FileFacts>();
-    const renamed = before ? renamedSince(before, folder, names) : new Map();
-    const lastSeen = new Map([...(before?.lastSeen ?? [])].filter(([name]) => names.has(name)));
-    return { changedMs, isSettled: hasSettled(changedMs), names, facts, lastSeen, renamed };
+    const files = before
+      ? await followFiles(before, folder, names, isSame)
+      : { lastSeen: new Map(), renamed: new Map() };
+    return { changedMs, isSettled: hasSettled(changedMs), names, facts, ...files };
   }
 
   /** Returns the path of a file with the capitals that its folder uses. */
@@ -98,7 +102,7 @@ export function createFolderMemory() {
       if (before && !before.isFolder) return before;
       if (folder && !folder.names.has(name)) return undefined;
       const facts = factsNow(path, before);
-      if (facts) folder?.lastSeen.set(name, facts);
+      if (facts && !facts.isFolder) folder?.lastSeen.set(name, facts);
       if (facts && !hasSettled(facts.changedMs)) version += 1;
       else if (facts) folder?.facts.set(name, facts);
       return facts;
@@ -107,7 +111,7 @@ export function createFolderMemory() {
     /** Looks up the file itself, because it can have changed since the last `look`. */
     factsNow(path: string): FileFacts | undefined {
       const facts = factsNow(path);
-      if (facts) known.get(dirname(path))?.lastSeen.set(basename(path), facts);
+      if (facts && !facts.isFolder) known.get(dirname(path))?.lastSeen.set(basename(path), facts);
       return facts;
     },
 
@@ -131,18 +135,42 @@ export function createFolderMemory() {
   };
 }
 
-/** A renamed file keeps its size and the time of its last change, to fractions of a millisecond on most disks. */
-function renamedSince({ names: before, lastSeen }: KnownFolder, folder: string, names: ReadonlySet<string>) {
+/**
+ * Finds the files that were renamed. They keep their size and the time of their last change, to fractions of a
+ * millisecond on most disks. Another file can have the earlier name by now, as after "Demo" became "Old demo", and a new
+ * film became "Demo".
+ */
+async function followFiles(before: KnownFolder, folder: string, names: ReadonlySet<string>, isSameTime: boolean) {
+  const { lastSeen } = before;
   const renamed = new Map<string, string>();
-  const gone = [...lastSeen].filter(([name, { isFolder }]) => !isFolder && !names.has(name));
-  if (gone.length === 0) return renamed;
-  for (const name of names) {
-    const now = before.has(name) ? undefined : statOf(join(folder, name));
-    const same = gone.filter(([, { size, changedMs }]) => size === now?.size && changedMs === now.mtimeMs);
-    if (same.length === 1 && same[0]) renamed.set(same[0][0], name);
+  if (isSameTime && names.size === before.names.size && [...names].every((name) => before.names.has(name))) {
+    return { lastSeen, renamed };
   }
-  return renamed;
+  const now = new Map<string, FileFacts>();
+  await forEachInSlices(names, (name) => {
+    if (before.names.has(name) && !lastSeen.has(name)) return;
+    const stats = statOf(join(folder, name));
+    if (stats?.isFile()) now.set(name, factsOfFile(stats));
+  });
+  const isSame = (one: FileFacts, other?: FileFacts) => one.size === other?.size && one.changedMs === other.changedMs;
+  const gone = [...lastSeen].filter(([name, facts]) => !isSame(facts, now.get(name)));
+  await forEachInSlices(gone.length > 0 ? now : [], ([name, facts]) => {
+    if (isSame(facts, lastSeen.get(name))) return;
+    // Tavlo may have encrypted a film since the user has copied it. The copy then looks like the earlier film.
+    const isOne = ([earlier, file]: [string, FileFacts]) =>
+      isSame(facts, file) && (!now.has(earlier) || facts.inode === file.inode);
+    const [found, ...others] = gone.filter(isOne);
+    if (found && others.length === 0) renamed.set(found[0], name);
+  });
+  return { lastSeen: now, renamed };
 }
+
+const factsOfFile = ({ size, mtimeMs, ino }: Stats): FileFacts => ({
+  size,
+  changedMs: mtimeMs,
+  isFolder: false,
+  inode: ino,
+});
 
 /**
  * Looks up a file or folder. If a folder hasn't changed since `before`, its size isn't calculated again, because there
@@ -152,7 +180,7 @@ export function factsNow(path: string, before?: FileFacts): FileFacts | undefine
   const stats = statOf(path);
   if (!stats) return undefined;
   const changedMs = stats.mtimeMs;
-  if (!stats.isDirectory()) return { size: stats.size, changedMs, isFolder: false };
+  if (!stats.isDirectory()) return factsOfFile(stats);
   if (before?.isFolder && before.changedMs === changedMs) return before;
   const size = namesIn(path).reduce((sum, name) => sum + (statOf(join(path, name))?.size ?? 0), 0);
   return { size, changedMs, isFolder: true };

@@ -32,6 +32,15 @@ export function readSidecar(media: string): Sidecar | null {
 }
 
 /**
+ * Whether another film has got the earlier name of a film that was renamed together with its side file. If the film was
+ * copied instead, both side files name the same recording.
+ */
+export function hasLostName({ id }: Pick<Sidecar, 'id'>, media: string, earlier: string): boolean {
+  const next = sidecarPath(earlier) === sidecarPath(media) ? null : readSidecar(earlier);
+  return next !== null && next.id !== id;
+}
+
+/**
  * Replaces the whole file, so callers have to read it first if they only change some fields. A file that isn't ours
  * stays as it is. Failures are ignored, because the catalogue has the same information.
  */
