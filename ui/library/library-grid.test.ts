@@ -190,6 +190,10 @@ test('keeps the selected recording visible while a search hides it, and shows th
   });
   await page.locator('[data-id="new"]').waitFor();
   await detail.getByText('Onboarding walkthrough').waitFor();
+  // The user hasn't chosen this recording, so its red bin must not stand beside what a search finds.
+  await page.getByRole('searchbox').fill('release');
+  await detail.getByText('Release 4.2 demo').waitFor();
+  await page.getByRole('searchbox').fill('');
   await page.locator('[data-id="take-2"] > button').first().click();
   await detail.getByText('Quarterly numbers').waitFor();
   await page.getByRole('searchbox').fill('release');
