@@ -465,11 +465,15 @@ test('explains why a phone video plays without its picture', async () => {
 });
 
 test('renames a recording in its heading', async () => {
-  const { page, stored } = await openTake('Named');
+  const { page, stored, push, id } = await openTake('Named');
   const placeOfPicture = () => page.locator('.capture-frame').boundingBox();
   const before = await placeOfPicture();
   await page.getByRole('heading', { name: 'Named' }).getByRole('button').click();
   expect(await placeOfPicture()).toEqual(before);
+  // AI names the recording just after the user has clicked on its title.
+  const named = await page.evaluate((take) => window.murri?.updateRecording(take, { title: 'By AI' }), id);
+  await push('onRecordingUpdated', named);
+  await expect.poll(() => page.getByRole('textbox', { name: 'Edit title' }).inputValue()).toBe('By AI');
   await page.keyboard.press('Control+A');
   await page.keyboard.type('Renamed');
   await page.keyboard.press('Enter');

@@ -25,9 +25,9 @@ export function EditableTitle(props: EditableTitleProps) {
     save: (typed) => onCommit?.(typed.trim() || fallback),
     failure,
   });
-  // biome-ignore lint/correctness/useExhaustiveDependencies: a new title from elsewhere closes a field that nobody writes in
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the user may have just opened the field when AI has a title
   useEffect(() => {
-    if (draft?.text === draft?.found) drop();
+    if (draft && draft.text === draft.found) open(value);
   }, [value]);
   const endedByKey = useRef(false);
   const keepFocus = (button: HTMLElement | null) => {
