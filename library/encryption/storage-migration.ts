@@ -228,6 +228,8 @@ export function createStorageMigration(outside: Outside) {
     }
     state.completed_at = new Date().toISOString();
     await save(state);
+    // A film that the user renames is recognised by its size, which has just changed.
+    if (counts.encrypted > 0) await listRecordings();
     onProgress({ phase: 'completed', ...counts });
     return { completed: true, ...counts, duration: Date.now() - Date.parse(state.started_at) };
   }
