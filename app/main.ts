@@ -856,6 +856,8 @@ function retryServer(failure: unknown) {
 function userIsBack() {
   void account.recheckAccount(recheck).catch(() => {});
   library.returnToServer();
+  // The user may have been in a file manager.
+  inBackground('tavlo: renamed videos', library.recordings.followRenamed);
   inBackground('tavlo: on-device AI', textModels.ensureDefaultModel);
 }
 

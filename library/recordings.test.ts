@@ -427,8 +427,12 @@ test('only recordings of this computer can be deleted from a shared catalogue', 
       await expect(recordings.deleteRecording(id)).rejects.toMatchObject({ code: 'ON_ANOTHER_COMPUTER' });
     }
     expect(readFileSync(video, 'utf8')).toBe('x');
+    // The catalogue keeps the earlier name of a renamed film, because other computers may use it.
+    renameSync(video, inLibrary('videos/Renamed.mp4'));
+    write('videos/Rec.mp4', 'another film');
     await recordings.deleteRecording('own');
-    expect(existsSync(video)).toBe(false);
+    expect(existsSync(inLibrary('videos/Renamed.mp4'))).toBe(false);
+    expect(readFileSync(video, 'utf8')).toBe('another film');
     expect(await rowsOf('recordings')).toHaveLength(3);
   } finally {
     await postgres.remove();
