@@ -401,6 +401,19 @@ test.each<[string, { renamed: string[]; isClosed?: boolean; isDeleted?: boolean 
   expect(await recordings.listRecordings()).toMatchObject([{ id: 'b', video_path: inLibrary('videos/Demo.mp4') }]);
 });
 
+test('a capture for AI is never deleted in place of an earlier one that had its name', async () => {
+  for (const id of ['a', 'b']) {
+    const folder = dirname(write(`AI/${id}/timeline.json`, JSON.stringify({ recording: { id, folder: id } })));
+    await addRow({ id, mime_type: 'murri/ai-folder', video_path: folder });
+  }
+  const { recordings } = startLibrary(settings);
+  renameSync(inLibrary('AI/a'), inLibrary('AI/old'));
+  renameSync(inLibrary('AI/b'), inLibrary('AI/a'));
+  await recordings.deleteRecording('a');
+  expect(readdirSync(inLibrary('AI'))).toEqual(['a', 'old']);
+  expect((await recordings.listRecordings()).map(({ id }) => id)).not.toContain('a');
+});
+
 test('only recordings of this computer can be deleted from a shared catalogue', async () => {
   const postgres = await startPostgres();
   try {

@@ -244,7 +244,9 @@ export function createRecordings({ catalogue, connection, settings, scan, ...giv
       if (views.isElsewhere(before)) {
         throw userError('ON_ANOTHER_COMPUTER', 'This recording is on another computer. Delete it there.');
       }
-      if (isAiFolderMime(before.mime_type) && isTakenByAnother(settings(), (await storedRow(id)) ?? before)) {
+      // Without the id, this also accepts the folder of another capture that has got the name. That one stays.
+      const folder = { ...((await storedRow(id)) ?? before), id: undefined };
+      if (isAiFolderMime(before.mime_type) && isTakenByAnother(settings(), folder)) {
         throw userError('FOLDER_OUTSIDE_LIBRARY', "This capture's folder is not in the library.");
       }
     }
