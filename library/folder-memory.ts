@@ -12,6 +12,8 @@ export type FileFacts = { size: number; changedMs: number; isFolder: boolean; in
 
 type KnownFolder = {
   changedMs: number;
+  /** The same as of the look before. */
+  changedBeforeMs: number;
   /** Whether the folder's time is old enough: any later change to its entries is then sure to change it. */
   isSettled: boolean;
   names: ReadonlySet<string>;
@@ -47,7 +49,8 @@ export function createFolderMemory() {
     const files = before
       ? await followFiles(before, folder, names, isSame)
       : { lastSeen: new Map(), renamed: new Map() };
-    return { changedMs, isSettled: hasSettled(changedMs), names, facts, ...files };
+    const changedBeforeMs = before?.changedMs ?? 0;
+    return { changedMs, changedBeforeMs, isSettled: hasSettled(changedMs), names, facts, ...files };
   }
 
   /** Returns the path of a file with the capitals that its folder uses. */
@@ -89,6 +92,10 @@ export function createFolderMemory() {
     },
 
     renamed: (folder: string): ReadonlyMap<string, string> => known.get(folder)?.renamed ?? new Map(),
+
+    /** Whether a file was written since the look before. If it was only renamed, it wasn't. */
+    isNew: (path: string): boolean =>
+      (statOf(path)?.mtimeMs ?? 0) > (known.get(dirname(path))?.changedBeforeMs ?? Number.POSITIVE_INFINITY),
 
     /**
      * Returns what is known about an entry of these folders, as of the last `look`. Any other path is looked up now.
