@@ -167,7 +167,9 @@ async function followFiles(before: KnownFolder, folder: string, names: ReadonlyS
     const isOne = ([earlier, file]: [string, FileFacts]) =>
       isSame(facts, file) && (!now.has(earlier) || facts.inode === file.inode);
     const [found, ...others] = gone.filter(isOne);
-    if (found && others.length === 0) renamed.set(found[0], name);
+    if (!found || others.length > 0) return;
+    // There can be a copy as well.
+    if (!renamed.has(found[0]) || facts.inode === found[1].inode) renamed.set(found[0], name);
   });
   return { lastSeen: now, renamed };
 }

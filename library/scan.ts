@@ -216,7 +216,7 @@ export function createLibraryScan(texts: MeetingTexts, protectAtRest: (path: str
     if (!describesAnother(found, medium, settings)) {
       // The user has renamed both while Tavlo was closed.
       const isRenamed = found.video_key !== key && !isOneFile(localFile(settings, found.video_key) ?? '', path);
-      if (isRenamed && isSidecar(found)) noteRenamed(path, key, found);
+      if (isRenamed && isSidecar(found) && !renamed.has(found.id)) noteRenamed(path, key, found);
       return found;
     }
     const original = localFile(settings, stringOrEmpty(found.video_key)) ?? '';
