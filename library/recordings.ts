@@ -10,7 +10,13 @@ import type { Catalogue, CatalogueStatement } from './catalogue/catalogue';
 import type { CatalogueConnection } from './catalogue/catalogue-connection';
 import { catalogueUnavailableError, createCatalogueReads } from './catalogue/catalogue-reads';
 import { createCatalogueWrite } from './catalogue/catalogue-write';
-import { createStoredRecordings, type GivenSummary, type RecordingChange, type SignedNotes } from './change-recording';
+import {
+  createStoredRecordings,
+  type GivenSummary,
+  type NewRecording,
+  type RecordingChange,
+  type SignedNotes,
+} from './change-recording';
 import { isMadeOf, type RowToShare } from './current-export';
 import { liesBelow, localFile, namesIn, objectKey, statOf } from './folders';
 import { createLateDeletion } from './late-deletion';
@@ -287,6 +293,11 @@ export function createRecordings({ catalogue, connection, settings, scan, ...giv
     /** Whether a recording is private, so that nothing of it may leave this computer automatically. */
     isPrivate: views.isPrivate,
     ...store,
+    async addRecording(context: LibraryContext, row: NewRecording): Promise<void> {
+      await store.addRecording(context, row);
+      // From now on, its film is recognised if the user renames it. Its folder may be new.
+      await scan.look(settings());
+    },
     listRecordings,
     updateRecording,
     deleteRecording,
