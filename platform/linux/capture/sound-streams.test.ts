@@ -76,23 +76,33 @@ test("doesn't take the level meters in the sound settings of KDE Plasma for a ca
   await once(settings, 'exit');
 });
 
-test('stays with the microphone of a call while another program uses a microphone', async () => {
-  const programs: ChildProcess[] = [];
-  function use(microphone: string, pid: number) {
-    const program = `--property=application.process.id=${pid}`;
-    programs.push(spawn('pacat', [program, '/dev/zero'], { stdio: 'ignore' }));
-    programs.push(spawn('parec', [`--device=${microphone}`, program], { stdio: 'ignore' }));
-  }
-  const used = async (before: string) => (await listSoundStreams(runDesktopTool))?.microphoneOfCall(before);
-  execFileSync('pactl', ['set-default-source', 'microphone']);
-  expect(await used('')).toBe(undefined);
-  use('headset_microphone', 4194301);
-  expect(await eventually(() => used(''))).toBe('Jabra');
-  use('microphone', 4194302);
-  expect(await eventually(async () => (await used('')) === '')).toBe(true);
-  expect(await used('Jabra')).toBe('Jabra');
-  for (const program of programs) {
+test("uses the microphone that the user has chosen in a call, also if another program uses the desktop's", async () => {
+  const start = (tool: string, pid: number, ...values: string[]) =>
+    spawn(tool, [`--property=application.process.id=${pid}`, ...values], { stdio: 'ignore' });
+  async function end(program: ChildProcess) {
     program.kill();
     await once(program, 'exit');
   }
+  let used = '';
+  const isUsed = (name: string) =>
+    eventually(async () => {
+      used = (await listSoundStreams(runDesktopTool))?.microphoneOfCall(used) ?? used;
+      return used === name;
+    });
+  execFileSync('pactl', ['set-default-source', 'microphone']);
+  const call = 4194301;
+  const game = 4194302;
+  const others = [
+    start('pacat', game, '/dev/zero'),
+    start('parec', game, '--device=microphone'),
+    start('pacat', call, '/dev/zero'),
+  ];
+  // Some programs close the microphone while the user is muted.
+  for (const _muted of ['once', 'twice']) {
+    const microphone = start('parec', call, '--device=headset_microphone');
+    expect(await isUsed('Jabra')).toBe(true);
+    await end(microphone);
+    expect(await isUsed('')).toBe(true);
+  }
+  await Promise.all(others.map(end));
 });

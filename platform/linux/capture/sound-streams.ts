@@ -54,9 +54,12 @@ export async function listSoundStreams(run: RunDesktopTool) {
     callers: calling.map(programOf),
 
     /**
-     * Returns the name of the microphone that a call uses, as users see it. It's empty if a call uses the default one,
-     * and undefined if there is no call, or if its program has closed the microphone while the user is muted. Another
-     * program may use a microphone for a moment, so the one `before` counts as long as it's in use.
+     * Returns the name of the microphone that a call uses, as users see it. It's empty if that is the default one, and
+     * undefined if there is no call, or if its program has closed the microphone while the user is muted.
+     *
+     * Several programs can use a microphone at once. One that the user has chosen in a program counts more than the
+     * default one, which games, screen recorders and other tabs open by themselves. If several are chosen, the one
+     * `before` stays.
      */
     microphoneOfCall(before: string): string | undefined {
       const isCall = (one: Item) => played.some((stream) => programOf(stream) === programOf(one));
@@ -65,7 +68,8 @@ export async function listSoundStreams(run: RunDesktopTool) {
         .flatMap((one) => sources.filter(({ index }) => index === one.value('Source')))
         .filter((source) => !source.value('Name').endsWith('.monitor'))
         .map((source) => (source.value('Name') === defaultMicrophone ? '' : source.value('Description')));
-      return [before, ''].find((name) => used.includes(name)) ?? used[0];
+      const chosen = used.filter((name) => name !== '');
+      return chosen.find((name) => name === before) ?? chosen[0] ?? used[0];
     },
 
     /**
