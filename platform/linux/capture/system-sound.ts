@@ -96,7 +96,8 @@ export function createSystemSound({
       onOutput(text) {
         const isRelevant = /'change' on server|'remove' on module|'new' on source-output/.test(text);
         // During a call, its program or our own sources can move to another device at any time.
-        if (isRelevant || (callers.size > 0 && /'(new|change)' on (sink-in|source-out)put/.test(text))) void keepSoon();
+        const isMove = /'(new|change)' on (sink-in|source-out)put|'remove' on source-output/.test(text);
+        if (isRelevant || (callers.size > 0 && isMove)) void keepSoon();
       },
     });
     listening = own;
