@@ -793,7 +793,12 @@ test('records narration at the playhead and plays it there, beside a voice-over 
   expect(errors).toEqual([]);
 });
 
-declare const voice: { say: () => Promise<number>; unplug: () => void; wanted: MediaTrackConstraints };
+declare const voice: {
+  say: () => Promise<number>;
+  unplug: () => void;
+  fail: () => void;
+  wanted: MediaTrackConstraints;
+};
 
 /** Replaces the microphone by one that hears a tone when the test wants it, and that can be unplugged. */
 const plugInVoice = (page: Page) =>
@@ -801,6 +806,7 @@ const plugInVoice = (page: Page) =>
     const sound = new AudioContext();
     const microphone = sound.createMediaStreamDestination();
     const [track] = microphone.stream.getTracks();
+    let inputs = ['audioinput'];
     const volume = new GainNode(sound, { gain: 0 });
     const tone = new OscillatorNode(sound);
     tone.connect(volume).connect(microphone);
@@ -809,6 +815,8 @@ const plugInVoice = (page: Page) =>
       Object.assign(voice, { wanted: wanted?.audio });
       return microphone.stream;
     };
+    navigator.mediaDevices.enumerateDevices = async () =>
+      ['audiooutput', ...inputs].map((kind) => ({ kind, deviceId: kind }) as MediaDeviceInfo);
     Object.assign(window, {
       voice: {
         /** Returns the time of the video at which the tone begins. */
@@ -819,7 +827,12 @@ const plugInVoice = (page: Page) =>
           volume.gain.value = 0;
           return currentTime;
         },
+        /** The track goes on. With PulseAudio, it then hears the speakers. */
         unplug() {
+          inputs = [];
+        },
+        /** As when the sound server ends. */
+        fail() {
           track?.stop();
           track?.dispatchEvent(new Event('ended'));
         },
@@ -903,7 +916,7 @@ test('continues a narration over the same video while an export ends and the rec
   expect(errors).toEqual([]);
 });
 
-test('ends a narration when its microphone is unplugged, and retries to save it before the program ends', async () => {
+test('ends a narration when its microphone is unplugged or fails, and retries to save it before the program ends', async () => {
   const { page, errors } = await openTake('Unplugged', {}, longFilm);
   await plugInVoice(page);
   await page.evaluate(() => {
@@ -937,7 +950,7 @@ test('ends a narration when its microphone is unplugged, and retries to save it 
   await plugInVoice(page);
   await record.click();
   await isPlayingAfter(page, 1);
-  await page.evaluate(() => voice.unplug());
+  await page.evaluate(() => voice.fail());
   await page.getByText('Could not use the microphone.').waitFor();
   await soon(sections).toBe(2);
   expect(errors).toEqual([]);

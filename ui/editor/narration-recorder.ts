@@ -1,7 +1,7 @@
 import { promiseWithTimeout } from '../../core/time-limit';
 import type { NarrationTimes } from '../../library/narration';
 import { bridge } from '../bridge';
-import { stopTracks, watchTrackEnd } from '../recorder/media-tracks';
+import { listMediaDevices, stopTracks, watchDeviceChanges, watchTrackEnd } from '../recorder/media-tracks';
 import { micConstraints } from '../recorder/microphone';
 
 /** How long the microphone may take to deliver sound. Some headsets need a second. */
@@ -86,7 +86,15 @@ export function createNarrationRecorder(microphone: MediaStream, { onHearing, on
   let current: MediaRecorder | null = null;
   let leaveFilm = () => {};
   let followed: HTMLVideoElement | null = null;
-  const endWatches = microphone.getTracks().map((track) => watchTrackEnd(track, onLost));
+  /** If the only microphone is unplugged, its track goes on. It's silent, or hears the video from the speakers. */
+  async function devicesChanged() {
+    const devices = await listMediaDevices();
+    if (devices.length > 0 && !devices.some(({ kind }) => kind === 'audioinput')) onLost();
+  }
+  const endWatches = [
+    watchDeviceChanges(() => void devicesChanged()),
+    ...microphone.getTracks().map((track) => watchTrackEnd(track, onLost)),
+  ];
 
   function beginSection(video: HTMLVideoElement) {
     if (current) return;
