@@ -8,7 +8,7 @@ test('it is quiet when nothing is under way anywhere', async () => {
   const isQuietNow = () => areAllSettled([recordings.whenOver, shares.whenOver]);
   expect(await isQuietNow()).toBe(true);
   let end = () => {};
-  const sharing = shares.run(() => new Promise<void>((resolve) => (end = resolve)));
+  const sharing = shares.run('demo', () => new Promise<void>((resolve) => (end = resolve)));
   expect(await isQuietNow()).toBe(false);
   end();
   await sharing;

@@ -11,8 +11,8 @@ import type { WhatsAppShare, WhatsAppShareResult, WhatsAppStatus } from './whats
 
 /** Dialogs have to send every field of a share (`Required`). So the types notice if one forgets a new field. */
 export const sharingOperations = {
-  /** Stops all recordings that are on their way to somebody. */
-  cancelShares: request<[], boolean>('cancel-shares'),
+  /** Stops sending this recording. */
+  cancelShares: request<[recordingId: string], boolean>('cancel-shares'),
   createShareLinks: request<[recordingId: string, consent: Required<ShareConsent>], ShareLinkView>(
     'create-share-links',
   ),

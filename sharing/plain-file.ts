@@ -65,6 +65,6 @@ export function createPlainFiles(parts: Outside) {
   }
 
   return {
-    saveFile: (id) => underWay.run((signal) => saveFile(id, signal)),
+    saveFile: (id) => underWay.run(id, (signal) => saveFile(id, signal)),
   } satisfies Partial<RequestHandlers<typeof sharingOperations>>;
 }

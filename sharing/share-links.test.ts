@@ -271,10 +271,10 @@ test("doesn't wait for a silent service after the user has cancelled, and revoke
   const before = services.calls.length;
   const calls = () => services.calls.slice(before).map(({ path }) => path);
   const end = services.disturb({ service: 'accountApi', path: '/shares/register', delayMs: 3000 });
-  const sharing = underWay.run((signal) => links.createShareLinks('film_1', CONSENT, signal));
+  const sharing = underWay.run('film_1', (signal) => links.createShareLinks('film_1', CONSENT, signal));
   await vi.waitFor(() => expect(calls()).toContain('/shares/register'), { timeout: 20_000 });
   expect(quitBlockers.now()).toEqual(['share']);
-  underWay.cancel();
+  underWay.cancel('film_1');
   await expect(sharing).rejects.toMatchObject({ code: 'SHARE_CANCELLED' });
   expect(quitBlockers.now()).toEqual([]);
   expect(calls().at(-1)).toBe('/shares/register');

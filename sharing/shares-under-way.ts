@@ -9,14 +9,14 @@ export type SharesUnderWay = ReturnType<typeof createSharesUnderWay>;
 
 /** The recordings that are being sent to somebody now. */
 export function createSharesUnderWay(quitBlockers: QuitBlockers) {
-  const running = new Map<Promise<unknown>, AbortController>();
+  const running = new Map<Promise<unknown>, { recordingId: string; stop: AbortController }>();
   return {
     /** Runs a share. The signal is aborted when the user cancels, but what was sent before stays sent. */
-    run<Result>(share: (signal: AbortSignal) => Promise<Result>): Promise<Result> {
+    run<Result>(recordingId: string, share: (signal: AbortSignal) => Promise<Result>): Promise<Result> {
       const stop = new AbortController();
       const { signal } = stop;
       const sharing = share(signal).finally(() => running.delete(sharing));
-      running.set(sharing, stop);
+      running.set(sharing, { recordingId, stop });
       const givenUp = new Promise<never>((_, reject) => {
         signal.addEventListener('abort', () => setTimeout(() => reject(signal.reason), ENDS_WITHIN_MS));
       });
@@ -25,8 +25,11 @@ export function createSharesUnderWay(quitBlockers: QuitBlockers) {
       return awaited;
     },
 
-    cancel() {
-      for (const stop of running.values()) stop.abort(userError(...told.shareCancelled));
+    /** Other recordings are still sent: a capture may have closed their dialog, so nobody could cancel them. */
+    cancel(recordingId: string) {
+      for (const share of running.values()) {
+        if (share.recordingId === recordingId) share.stop.abort(userError(...told.shareCancelled));
+      }
     },
 
     /** Resolves when everything that is being sent now has arrived or failed. */

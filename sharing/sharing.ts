@@ -117,11 +117,11 @@ export function createSharing(parts: SharingParts) {
     libraryOpened: () => inBackground('tavlo: share links', links.keepRevoking),
 
     requests: {
-      createShareLinks: (id, consent) => underWay.run((signal) => links.createShareLinks(id, consent, signal)),
+      createShareLinks: (id, consent) => underWay.run(id, (signal) => links.createShareLinks(id, consent, signal)),
       listShareLinks: links.listShareLinks,
       revokeShareLinks: links.revokeShareLinksFor,
-      cancelShares() {
-        underWay.cancel();
+      cancelShares(id) {
+        underWay.cancel(id);
         return true;
       },
       ...plainFiles,

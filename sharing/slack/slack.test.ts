@@ -269,7 +269,11 @@ async function startSignIn({ connect, signIn }: Awaited<ReturnType<typeof openSl
 }
 
 test.each([
-  ['is cancelled', 'Sharing was cancelled.', (slack: { underWay: { cancel(): void } }) => slack.underWay.cancel()],
+  [
+    'is cancelled',
+    'Sharing was cancelled.',
+    (slack: Awaited<ReturnType<typeof openSlack>>) => slack.underWay.cancel(NOA.recordingId),
+  ],
   [
     'is interrupted by a change of account',
     'Connect Slack in Settings to share.',
@@ -307,7 +311,7 @@ test("doesn't claim that nobody got a recording if the user cancels while Slack 
   const end = services.disturb({ path: '/api/files.completeUploadExternal', delayMs: 1_500 });
   const failed = expect(slack.share()).rejects.toThrow('Check in Slack before you send it again.');
   await vi.waitFor(() => expect(services.calls.at(-1)?.path).toBe('/api/files.completeUploadExternal'), 20_000);
-  slack.underWay.cancel();
+  slack.underWay.cancel(NOA.recordingId);
   await failed;
   await vi.waitFor(() => expect(services.slackMessages().length).toBe(before + 1), 20_000);
   end();

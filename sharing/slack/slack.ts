@@ -77,7 +77,7 @@ export function createSlack(parts: SlackParts) {
         await connection.renewIfDue();
         return people.slackContacts(query);
       },
-      slackShare: (request) => parts.underWay.run((signal) => slackShare(request, signal)),
+      slackShare: (request) => parts.underWay.run(request.recordingId, (signal) => slackShare(request, signal)),
     } satisfies Partial<RequestHandlers<typeof sharingOperations>>,
   };
 }

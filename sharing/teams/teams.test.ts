@@ -191,7 +191,7 @@ test('deletes a film that had just arrived when the user cancelled', async () =>
   const end = services.disturb({ path: '/v1.0/me/drive/root:*', delayMs: 300 });
   const failed = expect(share('small')).rejects.toThrow('Sharing was cancelled.');
   await vi.waitFor(() => expect(there()).toHaveLength(before.length + 1), { timeout: 20_000 });
-  underWay.cancel();
+  underWay.cancel('small');
   await failed;
   await underWay.whenOver();
   end();
@@ -220,7 +220,7 @@ test('says that a message may have arrived if the user cancels while Teams is se
 
 test.each([
   ['is refused', 'The chat is closed.', '/v1.0/chats/*', () => {}],
-  ['is cancelled', 'Sharing was cancelled.', '/uploads/*', () => underWay.cancel()],
+  ['is cancelled', 'Sharing was cancelled.', '/uploads/*', () => underWay.cancel('larger')],
   [
     'is interrupted by a change of account',
     'Connect Microsoft Teams in Settings to share.',

@@ -114,7 +114,7 @@ export function createTeams(parts: TeamsParts) {
       teamsConnect: connection.teamsConnect,
       teamsDisconnect: connection.teamsDisconnect,
       teamsContacts,
-      teamsShare: (request) => parts.underWay.run((signal) => teamsShare(request, signal)),
+      teamsShare: (request) => parts.underWay.run(request.recordingId, (signal) => teamsShare(request, signal)),
     } satisfies Partial<RequestHandlers<typeof sharingOperations>>,
   };
 }

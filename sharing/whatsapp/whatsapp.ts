@@ -172,7 +172,8 @@ export function createWhatsApp(parts: WhatsAppParts) {
         return { installed, platform, usesWeb: !installed };
       },
       whatsappCopyPart: copyPart,
-      whatsappShare: (request) => underWay.run((signal) => inTurn(() => whatsappShare(request, signal))),
+      whatsappShare: (request) =>
+        underWay.run(request.recordingId, (signal) => inTurn(() => whatsappShare(request, signal))),
     } satisfies Partial<RequestHandlers<typeof sharingOperations>>,
   };
 }

@@ -212,3 +212,53 @@ test.each([
   const [tools, toast] = await Promise.all(['.tool-bar', '.snack'].map((one) => page.locator(one).boundingBox()));
   expect((tools?.y ?? 0) + (tools?.height ?? 0)).toBeLessThan(toast?.y ?? 0);
 });
+
+test('goes on sending when a meeting closes the dialog, and tells how it ends', async () => {
+  const answers = {
+    slackStatus: { connected: true, canSignIn: true },
+    teamsStatus: { connected: true },
+    cancelShares: true,
+  };
+  const { page, push, requests, errors } = await openWay('Share to Slack', answers);
+  const shareTake = async (take: string, way: string) => {
+    await page.locator(`[data-id=${take}]`).hover();
+    await page.locator(`[data-id=${take}]`).getByRole('button', { name: 'Share' }).click();
+    await page.getByRole('button', { name: way }).click();
+  };
+  const sendTo = async (...names: string[]) => {
+    for (const name of names) {
+      await page.getByLabel(/Search people|Add another person/).fill(name);
+      await page.locator('.contact-list').getByText(name).waitFor();
+      await page.keyboard.press('Enter');
+    }
+    await page.getByRole('button', { name: 'Send', exact: true }).click();
+  };
+  await page.evaluate(
+    (people) => {
+      const find = (query: string) => people.filter(({ id }) => id.startsWith(query));
+      Object.assign(standIn.answers, {
+        slackContacts: find,
+        teamsContacts: find,
+        teamsShare: () => new Promise(() => {}),
+      });
+      standIn.answers.slackShare = ({ userId }: { userId: string }) =>
+        userId === 'Noa' ? {} : new Promise((_, refuse) => Object.assign(window, { refuse }));
+    },
+    [person('Noa'), person('Omar')],
+  );
+  await sendTo('Noa', 'Omar');
+  await page.getByRole('button', { name: 'Remove Noa' }).waitFor({ state: 'detached' });
+  await push('onRecordingLive', true, { meeting: true });
+  await page.getByRole('dialog').waitFor({ state: 'detached' });
+  await push('onRecordingLive', false);
+  await shareTake('take-2', 'Share in Teams');
+  await sendTo('Noa');
+  await page.getByRole('button', { name: 'Cancel' }).click();
+  // The first recording is still on its way.
+  expect(await requests('cancelShares')).toEqual([['take-2']]);
+  await page.evaluate(() =>
+    (window as unknown as { refuse: (why: Error) => void }).refuse(new Error('not_in_channel')),
+  );
+  await page.getByText('Sent to Noa. Slack could not open that DM.').waitFor();
+  expect(errors).toEqual([]);
+});

@@ -81,7 +81,7 @@ export function OnlineLink({ recording, onBusy, onResult, onClose }: ShareScreen
         <p>{t('uploadingShare')}</p>
         <progress aria-label={t('uploadingShare')} />
         <div className="row">
-          <StopButton />
+          <StopButton recordingId={recording.id} />
         </div>
       </div>
     );

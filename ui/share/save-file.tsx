@@ -33,7 +33,7 @@ export function SaveFile({ recording, onBusy, onClose }: ShareScreenProps) {
       {sending && (
         <div className="row">
           <progress aria-label={t('saveFile')} />
-          <StopButton />
+          <StopButton recordingId={recording.id} />
         </div>
       )}
     </>

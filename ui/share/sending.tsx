@@ -22,6 +22,8 @@ export function useSending(onBusy: (busy: boolean) => void, explain: (error: unk
     setSending(busy);
     onBusy(busy);
   };
+  /** A capture that has begun meanwhile has replaced the dialog, and the user must still learn what wasn't sent. */
+  const tell = (text: string) => (isShown.current ? setError(text) : void showSnack(text, 0));
   async function send(work: () => Promise<unknown>) {
     if (sending) return;
     setError('');
@@ -29,22 +31,21 @@ export function useSending(onBusy: (busy: boolean) => void, explain: (error: unk
     try {
       await work();
     } catch (failure) {
-      if (isShareCancelled(failure)) return;
-      if (isShown.current) setError(explain(failure, t));
-      // A capture that began meanwhile has replaced the dialog.
-      else showSnack(explain(failure, t), 0);
+      if (!isShareCancelled(failure) || !isShown.current) tell(explain(failure, t));
     } finally {
       mark(false);
     }
   }
-  return { sending, error, setError, send };
+  return { sending, error, setError, tell, send };
 }
 
 export function SendButtons({
+  recordingId,
   sending,
   disabled,
   onSend,
 }: {
+  recordingId: string;
   sending: boolean;
   disabled: boolean;
   onSend: () => void;
@@ -55,7 +56,7 @@ export function SendButtons({
       <Button disabled={disabled || sending} onClick={onSend}>
         {t(sending ? 'sending' : 'send')}
       </Button>
-      {sending && <StopButton />}
+      {sending && <StopButton recordingId={recordingId} />}
     </div>
   );
 }
@@ -72,10 +73,10 @@ export const NoteField = ({ label, ...note }: { label: string; value: string; on
   </div>
 );
 
-export function StopButton() {
+export function StopButton({ recordingId }: { recordingId: string }) {
   const { t } = useLocale();
   return (
-    <Button variant="ghost" onClick={() => void bridge().cancelShares()}>
+    <Button variant="ghost" onClick={() => void bridge().cancelShares(recordingId)}>
       {t('cancel')}
     </Button>
   );

@@ -21,7 +21,7 @@ export function SlackPanel({ recording, onBusy, onClose }: ShareScreenProps) {
   const [picked, setPicked] = useState<Colleague[]>([]);
   const [note, setNote, forgetNote] = useNote(recording.id);
   const [connecting, setConnecting] = useState(false);
-  const { sending, error: sendError, setError, send } = useSending(onBusy, slackErrorMessage);
+  const { sending, error: sendError, setError, tell, send } = useSending(onBusy, slackErrorMessage);
   const failure = statusFailure ?? search.failure;
   const error = sendError || (failure ? slackErrorMessage(failure, t) : '');
 
@@ -46,7 +46,7 @@ export function SlackPanel({ recording, onBusy, onClose }: ShareScreenProps) {
           await bridge().slackShare({ recordingId: recording.id, userId: id, userName: name, userEmail: email, note });
         } catch (failure) {
           if (!sent.length) throw failure;
-          return setError(`${t('sentOnlyTo', { names: formatList(sent, locale) })} ${slackErrorMessage(failure, t)}`);
+          return tell(`${t('sentOnlyTo', { names: formatList(sent, locale) })} ${slackErrorMessage(failure, t)}`);
         }
         sent.push(name);
         setPicked((left) => left.filter((person) => person.id !== id));
@@ -85,7 +85,7 @@ export function SlackPanel({ recording, onBusy, onClose }: ShareScreenProps) {
             {status && <NoteField label={t('note')} value={note} onChange={setNote} />}
           </div>
           {status ? (
-            <SendButtons sending={sending} disabled={!picked.length} onSend={sendToAll} />
+            <SendButtons recordingId={recording.id} sending={sending} disabled={!picked.length} onSend={sendToAll} />
           ) : (
             <span className="spinner" />
           )}

@@ -107,7 +107,9 @@ export function TeamsPanel({ recording, onBusy, onClose }: ShareScreenProps) {
             {fitting?.length === 0 && <p className="quiet">{t('noMatches')}</p>}
             {status && <NoteField label={t('note')} value={note} onChange={setNote} />}
           </div>
-          {status && <SendButtons sending={sending} disabled={!chosen} onSend={sendToChosen} />}
+          {status && (
+            <SendButtons recordingId={recording.id} sending={sending} disabled={!chosen} onSend={sendToChosen} />
+          )}
         </>
       )}
       <ErrorLine>{error || (status?.ended ? t('signInEnded') : '')}</ErrorLine>

@@ -102,7 +102,7 @@ export function WhatsAppPanel({ recording, onBusy, onResult, onClose }: ShareScr
       <ErrorLine>{error}</ErrorLine>
       {sending && (
         <div className="row">
-          <StopButton />
+          <StopButton recordingId={recording.id} />
         </div>
       )}
     </>
