@@ -262,3 +262,14 @@ test('goes on sending when a meeting closes the dialog, and tells how it ends', 
   await page.getByText('Sent to Noa. Slack could not open that DM.').waitFor();
   expect(errors).toEqual([]);
 });
+
+test("doesn't open WhatsApp over a meeting that has begun meanwhile", async () => {
+  const { page, push, requests } = await openWay('Share in WhatsApp', { cancelShares: true }, 'take.webm');
+  await page.evaluate(() => {
+    standIn.answers.whatsappShare = () => new Promise(() => {});
+  });
+  await page.getByRole('button', { name: 'Video in chat' }).click();
+  await push('onRecordingLive', true, { meeting: true });
+  await page.getByRole('dialog').waitFor({ state: 'detached' });
+  expect(await requests('cancelShares')).toEqual([['take-1']]);
+});

@@ -56,9 +56,15 @@ export function WhatsAppPanel({ recording, onBusy, onResult, onClose }: ShareScr
   const { sending, error, send } = useSending(onBusy, whatsappErrorMessage);
   const [parts, setParts] = useState<{ hint: string; count: number } | null>(null);
   const isMp4 = isMp4Recording(recording);
+  const isPreparing = useRef(false);
   const share = (as: WhatsAppKind) =>
     send(async () => {
-      const { hint: told, partCount } = await bridge().whatsappShare({ recordingId: recording.id, note: '', as });
+      isPreparing.current = true;
+      const { hint: told, partCount } = await bridge()
+        .whatsappShare({ recordingId: recording.id, note: '', as })
+        .finally(() => {
+          isPreparing.current = false;
+        });
       const hint = upperFirst(pasteText(told, t));
       if (partCount > 1) {
         setParts({ hint, count: partCount });
@@ -69,6 +75,15 @@ export function WhatsAppPanel({ recording, onBusy, onResult, onClose }: ShareScr
       showSnack(hint, 0);
       onClose();
     });
+
+  // If a capture has replaced the dialog, WhatsApp must not open over a call, nor may the recording be on the clipboard
+  // when the user pastes something else there.
+  useEffect(
+    () => () => {
+      if (isPreparing.current) void bridge().cancelShares(recording.id);
+    },
+    [recording.id],
+  );
 
   // An MP4 file is sent as it is, so there is nothing to choose.
   const begun = useRef(false);
