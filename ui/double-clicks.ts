@@ -10,6 +10,12 @@ const meaningOf = (control: Element | null) =>
     : '';
 
 /**
+ * If the pointer moves by three pixels, the browser no longer counts the second click as a part of a double click. Hands
+ * that tremble move it further. This only matters in the recording bar, where nobody notices that a pause has ended.
+ */
+const TREMBLING = { withinMs: 300, fromPixels: 3, toPixels: 12 };
+
+/**
  * Ignores the second click of a double click if it hits another control than the first one. Otherwise it could answer a
  * question that has just opened under the pointer, or press a button or select a word behind a dialog that has just
  * closed. Nor may it undo the first click, because the button now does the opposite. For the same reason, Enter clicks
@@ -19,13 +25,31 @@ export function ignoreStrayClicks() {
   const ending = new AbortController();
   let hit: Element | null = null;
   let meant = '';
+  let last: MouseEvent | null = null;
+  let isRepeated = false;
+
+  function hasTrembled({ timeStamp, screenX, screenY }: MouseEvent): boolean {
+    if (!last || timeStamp - last.timeStamp > TREMBLING.withinMs) return false;
+    const pixels = Math.hypot(screenX - last.screenX, screenY - last.screenY);
+    return pixels >= TREMBLING.fromPixels && pixels <= TREMBLING.toPixels;
+  }
+
   const pass = (event: MouseEvent) => {
+    // The keyboard and screen readers click like this. They don't click twice by accident.
+    if (event.detail === 0) return;
     const control = event.target instanceof Element ? event.target.closest(CONTROLS) : null;
-    if (event.detail === 1) {
-      hit = control;
-      meant = meaningOf(control);
+    const meaning = meaningOf(control);
+    if (event.type === 'mousedown' || event.detail > 1) {
+      isRepeated = event.detail > 1 || (Boolean(control?.closest('.console')) && hasTrembled(event));
     }
-    if (event.detail < 2 || (control === hit && meaningOf(control) === meant)) return;
+    if (!isRepeated) hit = control;
+    const isStray = isRepeated && (control !== hit || meaning !== meant);
+    if (event.type === 'click') {
+      last = event;
+      // A user who really wants to undo the first click, and clicks once more, isn't ignored again.
+      meant = meaning;
+    }
+    if (!isStray) return;
     event.stopPropagation();
     event.preventDefault();
   };
