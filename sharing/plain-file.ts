@@ -65,6 +65,6 @@ export function createPlainFiles(parts: Outside) {
   }
 
   return {
-    saveFile: (id) => underWay.run(id, (signal) => saveFile(id, signal)),
+    saveFile: (id) => underWay.run(id, (signal) => saveFile(id, signal), { isOwnCopy: true }),
   } satisfies Partial<RequestHandlers<typeof sharingOperations>>;
 }

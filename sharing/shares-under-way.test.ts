@@ -2,15 +2,22 @@ import { expect, test } from 'vitest';
 import { createQuitBlockers } from '../core/quit-blockers';
 import { createSharesUnderWay } from './shares-under-way';
 
-test('cancels one recording, and goes on sending another', async () => {
+test.each([
+  ['cancel', 'cancelled'],
+  // The recording is being deleted, so the file will be the only copy.
+  ['stopSending', 'done'],
+] as const)('%s ends the shares of one recording', async (end, file) => {
   const underWay = createSharesUnderWay(createQuitBlockers());
-  const send = (signal: AbortSignal) =>
-    new Promise<string>((sent, cancelled) => {
-      signal.addEventListener('abort', () => cancelled(signal.reason));
-      setImmediate(sent, 'sent');
+  const share = (signal: AbortSignal) =>
+    new Promise<string>((resolve) => {
+      signal.addEventListener('abort', () => resolve('cancelled'));
+      setImmediate(resolve, 'done');
     });
-  const [wanted, unwanted] = ['offer', 'demo'].map((id) => underWay.run(id, send));
-  underWay.cancel('demo');
-  await expect(unwanted).rejects.toMatchObject({ code: 'SHARE_CANCELLED' });
-  expect(await wanted).toBe('sent');
+  const shares = [
+    underWay.run('offer', share),
+    underWay.run('demo', share),
+    underWay.run('demo', share, { isOwnCopy: true }),
+  ];
+  underWay[end]('demo');
+  expect(await Promise.all(shares)).toEqual(['done', 'cancelled', file]);
 });

@@ -99,6 +99,14 @@ export function createSharing(parts: SharingParts) {
   });
   const teams = createTeams({ ...parts, openInBrowser, recordings, ledger, underWay });
 
+  /** Users also delete a recording to keep it from arriving, if a capture has closed the dialog with "Cancel". */
+  const stopSendingAnd =
+    <Result>(revoke: (id: string) => Result) =>
+    (id: string) => {
+      underWay.stopSending(id);
+      return revoke(id);
+    };
+
   return {
     slack,
     /**
@@ -111,8 +119,9 @@ export function createSharing(parts: SharingParts) {
     },
     /** Knows with whom recordings were shared. */
     ledger,
-    revokeShareLinksFor: links.revokeShareLinksFor,
-    revokeBeforeDeletion: links.revokeBeforeDeletion,
+    /** Called before a meeting or a part of it is deleted. */
+    revokeShareLinksFor: stopSendingAnd(links.revokeShareLinksFor),
+    revokeBeforeDeletion: stopSendingAnd(links.revokeBeforeDeletion),
     /** Called when the library of an account has been opened. */
     libraryOpened: () => inBackground('tavlo: share links', links.keepRevoking),
 

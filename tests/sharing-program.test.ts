@@ -162,10 +162,19 @@ test('ends the introduction with a first recording, shares it by a link until it
     `murri.listRecordings().then((list) => list.filter(({ id }) => id !== 'take_1'))`,
   );
   const remove = () => evaluate(`murri.deleteRecording('${own?.id}').then(() => 'deleted', ({ message }) => message)`);
+  // What is still being sent of a deleted recording must not arrive.
+  const slackIsFast = services.disturb({ path: '/upload/v1/*', delayMs: 3_000 });
+  const [calls, messages] = [services.calls.length, services.slackMessages().length];
+  const share = `{ recordingId: '${own?.id}', userId: 'U0NOA', userName: 'Noa', userEmail: '', note: '' }`;
+  await evaluate(`void (sent = murri.slackShare(${share}).then(() => 'sent', ({ message }) => message))`);
+  await until(async () => services.calls.slice(calls).some(({ path }) => path.startsWith('/upload/v1')));
   const serviceBack = services.disturb({ service: 'accountApi', path: '/shares/*', status: 503, answer: {} });
   expect(await remove()).toContain('Nothing was deleted. Retry to try again.');
   serviceBack();
   expect(await remove()).toBe('deleted');
+  expect(await evaluate('sent')).toContain('Sharing was cancelled.');
+  expect(services.slackMessages()).toHaveLength(messages);
+  slackIsFast();
   expect((await page.goto(address))?.ok()).toBe(false);
   computer.kill('SIGTERM');
   await ended;
