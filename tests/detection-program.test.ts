@@ -105,6 +105,9 @@ test('offers to record calendar meetings and open calls, and records only after 
     title: 'Design review',
     attendees: ['Ann', 'Noa Adler', 'Omar Haddad'],
   });
+  // This click was meant for what the question has just covered.
+  const early = "Object.defineProperty(new MouseEvent('click', { detail: 1 }), 'timeStamp', { value: 0 })";
+  await pc.evaluate(`document.querySelector('#start').dispatchEvent(${early})`, 'meeting-prompt');
   await pc.click('Not for this meeting', 'meeting-prompt');
   await eventually(() => notifications.closed.length);
   expect(await isAsked()).toBe(false);

@@ -18,6 +18,13 @@ const element = (id: string) => document.getElementById(id) as HTMLElement;
 
 const APPS: Record<string, string> = { meet: 'Google Meet', zoom: 'Zoom', teams: 'Microsoft Teams' };
 
+/**
+ * The window opens above whatever the user is clicking on, and sometimes in the place of another question. Nobody reads
+ * it and answers this quickly.
+ */
+const READ_AFTER_MS = 700;
+let askedAt = Number.POSITIVE_INFINITY;
+
 /** Fills in the texts. The window stays hidden until the page shows some. */
 async function ask() {
   const language = detectLocale();
@@ -44,6 +51,7 @@ async function ask() {
   };
   for (const [id, text] of Object.entries(texts)) element(id).textContent = text;
   (element('icon') as HTMLImageElement).src = icon;
+  askedAt = performance.now();
 }
 void ask();
 
@@ -58,7 +66,11 @@ window.addEventListener('resize', undoZoom);
 undoZoom();
 
 for (const answer of ['start', 'dismiss', 'disable'] as const) {
-  element(answer).addEventListener('click', () => meetingPrompt[answer]());
+  element(answer).addEventListener('click', ({ detail, timeStamp }) => {
+    // Screen readers click without a mouse, and only after they have read the question.
+    const isMeant = detail === 0 || timeStamp - askedAt > READ_AFTER_MS;
+    if (isMeant) meetingPrompt[answer]();
+  });
 }
 
 const dark = matchMedia('(prefers-color-scheme: dark)');
