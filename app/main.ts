@@ -544,6 +544,7 @@ const sharing = createSharing({
   platform,
   onBrowserReturned: mainWindow.showMainWindow,
   publishAppConnections: connections.publishAppConnections,
+  recorderIsUp: captures.recorderIsUp,
   whenCapturesSettled: captures.store.settled.whenCapturesSettled,
   whenMeetingsProcessed: meetings.whenProcessed,
   restart: leaveQuestion.restart,

@@ -21,6 +21,8 @@ type Outside = {
   /** The folder in which the user keeps films. */
   folder: () => string;
   revealFile: (path: string) => Promise<void>;
+  /** Whether a recorder is open or about to open. */
+  recorderIsUp: () => boolean;
 };
 
 /** Whether the path has a file that must stay. One of the same size is taken for an earlier copy of the same film. */
@@ -51,6 +53,8 @@ export function createPlainFiles(parts: Outside) {
       // Moving a file to another disk takes a while, and the user may have cancelled meanwhile.
       if (signal.aborted && isNew) await rm(saved);
       signal.throwIfAborted();
+      // Saving can take minutes. In a call that has begun meanwhile, others may see the screen, and the names of the files.
+      if (parts.recorderIsUp()) return basename(saved);
       // Some desktops have no program that shows files.
       await parts.revealFile(saved).catch((error) => console.warn('tavlo: the saved film', error));
       return basename(saved);

@@ -36,6 +36,7 @@ type SharingParts = Omit<SlackParts & TeamsParts, Joined> & {
   catalogue: Catalogue;
   library: Library;
   findMeeting: (id: string) => Promise<MeetingView | null>;
+  recorderIsUp: () => boolean;
   /** These resolve when no capture is running or being stored, and no meeting is being processed. */
   whenCapturesSettled: () => Promise<unknown>;
   whenMeetingsProcessed: () => Promise<unknown>;
@@ -96,6 +97,7 @@ export function createSharing(parts: SharingParts) {
     underWay,
     folder: videosFolder,
     revealFile: platform.openers.revealFile,
+    recorderIsUp: parts.recorderIsUp,
   });
   const teams = createTeams({ ...parts, openInBrowser, recordings, ledger, underWay });
 
