@@ -112,10 +112,16 @@ function Waiting({ text, slowly = false }: { text: string; slowly?: boolean }) {
 type PartProps = { state: MeetingRecorderState; control: MeetingRecorderControl };
 
 function Running({ state, control }: PartProps) {
+  const { t } = useLocale();
   return (
     <>
       <span className={classNames('lamp', !state.paused && 'lit')} />
-      <VoiceWave levels={control.levels} live={!state.paused} everyMs={100} />
+      {state.paused ? (
+        // The lamp alone is easily overlooked, and a shortcut can pause the meeting by accident.
+        <span className="quiet">{t('paused')}</span>
+      ) : (
+        <VoiceWave levels={control.levels} live everyMs={100} />
+      )}
       <span className="time">{formatClock(state.elapsed)}</span>
     </>
   );
