@@ -15,6 +15,19 @@ const meaningOf = (control: Element | null) =>
  */
 const TREMBLING = { withinMs: 300, fromPixels: 3, toPixels: 12 };
 
+/** The second click of a double click comes sooner than this. */
+const SECOND_WITHIN_MS = 400;
+let clickedAt = Number.NEGATIVE_INFINITY;
+
+/**
+ * Resolves once no second click can follow the last one. Wait for this before you remove a window that lies above another
+ * program, because the click would hit that program: under the bar of a meeting there is often "Unmute" or "Leave".
+ */
+export async function afterSecondClick(): Promise<void> {
+  const leftMs = clickedAt + SECOND_WITHIN_MS - performance.now();
+  if (leftMs > 0) await new Promise((resolve) => setTimeout(resolve, leftMs));
+}
+
 /**
  * Ignores the second click of a double click if it hits another control than the first one. Otherwise it could answer a
  * question that has just opened under the pointer, or press a button or select a word behind a dialog that has just
@@ -46,6 +59,7 @@ export function ignoreStrayClicks() {
     const isStray = isRepeated && (control !== hit || meaning !== meant);
     if (event.type === 'click') {
       last = event;
+      clickedAt = performance.now();
       // A user who really wants to undo the first click, and clicks once more, isn't ignored again.
       meant = meaning;
     }

@@ -1,6 +1,7 @@
 import { useState, useSyncExternalStore } from 'react';
 import type { RecorderConfig } from '../../capture/recorder/recorder-messages';
 import { bridge } from '../bridge';
+import { afterSecondClick } from '../double-clicks';
 import { isFirstScreenshot } from '../first-screenshot';
 import { formatClock } from '../format';
 import { BrandMark, Button, classNames, IconButton } from '../kit';
@@ -174,8 +175,8 @@ function Controls({ state: { phase, paused, collapsed }, control, onDiscard }: P
         label={t('hideBarButton')}
         title={t('hideBar')}
         onClick={() =>
-          void bridge()
-            .setRecordingBarVisible(false)
+          void afterSecondClick()
+            .then(() => bridge().setRecordingBarVisible(false))
             .catch(() => {})
         }
       />
