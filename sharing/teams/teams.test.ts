@@ -212,7 +212,7 @@ test('says that a message may have arrived if the user cancels while Teams is se
   const end = services.disturb({ path: '/v1.0/chats/*', method: 'POST', delayMs: 1_500 });
   const failed = expect(share('small')).rejects.toThrow('Check in Teams before you send it again.');
   await vi.waitFor(() => expect(services.calls.at(-1)?.path).toMatch(/\/messages$/), 20_000);
-  underWay.cancel();
+  underWay.cancel('small');
   await failed;
   await vi.waitFor(() => expect(films()).toEqual(before), 20_000);
   end();
