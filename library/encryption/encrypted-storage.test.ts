@@ -238,6 +238,7 @@ test("encrypts files later if that was not possible at first, except films of th
   const later = computer('office');
   later.start();
   const files = filesOf(later);
+  const list = join(later.userDataFolder, 'accounts', 'ann', 'plain-for-now.txt');
   later.bound.accountId = 'bob';
   await files.protectPlainForNow();
   expect([notes, video, film].map(later.storage.isEncrypted)).toEqual([false, false, false]);
@@ -264,6 +265,16 @@ test("encrypts files later if that was not possible at first, except films of th
   rmSync(`${second}.tmp`, { recursive: true });
   await files.protectPlainForNow();
   expect(later.storage.isEncrypted(second)).toBe(true);
+
+  // The program ends while it encrypts a film that has just come from a phone.
+  const third = join(without.library, 'third.mp4');
+  writeFileSync(third, 'film');
+  const { storage } = later;
+  const neverEnds = { ...storage, encryptFile: () => new Promise<never>(() => {}) };
+  void filesOf({ ...later, storage: neverEnds }).protectAtRest(third);
+  await vi.waitFor(() => expect(existsSync(list)).toBe(true));
+  await filesOf(later).protectPlainForNow();
+  expect([storage.isEncrypted(third), existsSync(list)]).toEqual([true, false]);
 
   // The keyring is locked again. Files that can't be read must not be overwritten.
   expect(filesOf(without).readOwnedText(notes)).toBe('');

@@ -47,20 +47,22 @@ export function createOwnedFiles({ encryptedStorage, libraryUserId, accountHome,
 
   /**
    * Encrypts a finished file in place, now or as soon as it is possible. Never throws: until then, the plain file
-   * stays.
+   * stays. `isNoted`: the file is on the list of plain files, and the caller removes it there.
    */
-  async function protectAtRest(path: string): Promise<void> {
+  async function protectAtRest(path: string, { isNoted = false } = {}): Promise<void> {
     // Read these first: another account may come into use before this is done.
     const [userId, place] = [ownerOf(path), placeNow()];
     const found = path ? await stat(path).catch(() => null) : null;
     if (!found?.isFile() || found.size === 0 || !userId || isEncryptedFile(path)) return;
-    if (!encryptedStorage.isEnabled(userId)) return plainForNow.add(path, place);
+    // A long film takes a while. If the program ends meanwhile, the next start encrypts it.
+    if (!isNoted) plainForNow.add(path, place);
+    if (!encryptedStorage.isEnabled(userId)) return;
     try {
       await encryptedStorage.encryptFile(path, userId);
+      if (!isNoted) plainForNow.drop(new Set([path]), place);
     } catch (error) {
-      console.warn('at-rest encryption skipped', errorMessageOf(error));
       // For example, a full disk has no room for the encrypted file beside the plain one.
-      plainForNow.add(path, place);
+      console.warn('at-rest encryption skipped', errorMessageOf(error));
     }
   }
 
@@ -113,15 +115,15 @@ export function createOwnedFiles({ encryptedStorage, libraryUserId, accountHome,
   return {
     keyringIsOpen: encryptedStorage.keyringIsOpen,
     isReadable,
-    protectAtRest,
-    /** Encrypts the files that were stored while no keyring was open, in this run and in earlier ones. */
+    protectAtRest: (path: string) => protectAtRest(path),
+    /** Encrypts the files that are still plain: no keyring was open, or the program ended too early. */
     async protectPlainForNow(): Promise<void> {
       const userId = libraryUserId();
       const paths = plainForNow.all();
       if (paths.length === 0 || !encryptedStorage.isEnabled()) return;
       for (const path of paths) {
         if (libraryUserId() !== userId) return;
-        await protectAtRest(path);
+        await protectAtRest(path, { isNoted: true });
       }
       if (libraryUserId() !== userId) return;
       // If its folder is missing too, a file may be on a drive that is away.

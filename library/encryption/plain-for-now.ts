@@ -12,8 +12,9 @@ type Place = { home: string; library: string };
 type Entry = string | { library: string; path: string };
 
 /**
- * Lists the files that are stored in plain form because no keyring was open or their encryption failed. The list is a
- * file in the account's data folder, with one line for each: the keyring is often not opened before the program ends.
+ * Lists the files that are stored in plain form because no keyring was open, their encryption failed, or it isn't
+ * finished yet. The list is a file in the account's data folder, with one line for each: the program often ends before
+ * the keyring is opened or a long film is encrypted.
  */
 export function createPlainForNow(placeNow: () => Place) {
   const listPath = ({ home } = placeNow()) => join(home, 'plain-for-now.txt');
@@ -27,10 +28,10 @@ export function createPlainForNow(placeNow: () => Place) {
    * Returns each line with the path that it stands for. The library may be elsewhere by now, for example in a home
    * folder that was renamed.
    */
-  function read(): Map<string, string> {
+  function read(list = listPath()): Map<string, string> {
     let lines: string[] = [];
     try {
-      lines = readFileSync(listPath(), 'utf8').split('\n').filter(Boolean);
+      lines = readFileSync(list, 'utf8').split('\n').filter(Boolean);
     } catch {
       // There is no list, so no file is waiting.
     }
@@ -71,11 +72,12 @@ export function createPlainForNow(placeNow: () => Place) {
     all: (): string[] => [...new Set(read().values())],
 
     /** Removes files from the list. Those that were added meanwhile stay. */
-    drop(done: ReadonlySet<string>) {
+    drop(done: ReadonlySet<string>, place = placeNow()) {
       added.clear();
-      const left = [...read()].filter(([, path]) => !done.has(path));
-      if (left.length === 0) rmSync(listPath(), { force: true });
-      else writeStateFileSync(listPath(), left.map(([line]) => `${line}\n`).join(''));
+      const list = listPath(place);
+      const left = [...read(list)].filter(([, path]) => !done.has(path));
+      if (left.length === 0) rmSync(list, { force: true });
+      else writeStateFileSync(list, left.map(([line]) => `${line}\n`).join(''));
     },
   };
 }
