@@ -1,15 +1,17 @@
 import { once } from 'node:events';
-import { mkdirSync, mkdtempSync, readdirSync, readFileSync, renameSync, rmSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { connect } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { type Account, createAccount } from '../../account/account';
 import { workingFolder } from '../../core/working-folder';
+import { isEncryptedFile } from '../../library/encryption/encrypted-container';
 import type { Library } from '../../library/library';
 import { meetingMediaIn } from '../../library/meeting-folders';
 import type { RecordingView } from '../../library/recording-view';
-import { readSidecar } from '../../library/sidecar';
+import { localFileId } from '../../library/scanned-names';
+import { readSidecar, writeMeetingMeta, writeSidecar } from '../../library/sidecar';
 import type { StorageSettings } from '../../library/storage';
 import { encryptLibrary } from '../../tests/encrypted-library';
 import { makeMedia } from '../../tests/media';
@@ -117,6 +119,36 @@ test('pairs a phone only once, and stores what it sends only once', async () => 
   accountId = 'bob';
   expect(await send({ keyFrom: code, id: 'take_2' })).toBe(BAD_CODE);
   accountId = 'ann';
+});
+
+test('stores a recording once and encrypts it, even if the program ended during an earlier attempt', async () => {
+  const videos = join(home, 'videos');
+  // What the earlier run has left, and what the library has noted about it. The phone got no answer, so it sends the
+  // film again.
+  writeFileSync(join(videos, 'ended.mp4'), film);
+  writeSidecar(join(videos, 'ended.mp4'), { id: localFileId('videos/ended.mp4'), video_key: 'videos/ended.mp4' });
+  // This one belongs to the user.
+  writeFileSync(join(videos, 'own.mp4'), 'film');
+  const { code } = phone.status();
+  expect([await send({ code, id: 'ended' }), await send({ code, id: 'own' })]).toEqual([OK, OK]);
+  const names = readdirSync(videos).filter((name) => /^(ended|own)/.test(name));
+  expect(names).toEqual(['ended.json', 'ended.mp4', 'own-2.json', 'own-2.mp4', 'own.mp4']);
+  expect(await here.recordings.getRecording('ended')).toMatchObject({ title: 'Walk', tags: ['From phone'] });
+
+  const { folder: begun } = here.meetings.newFolder('Ended');
+  writeMeetingMeta(begun, { id: 'mtg_ended' });
+  writeFileSync(join(begun, 'video.mp4'), film);
+  expect(await send({ code, id: 'mtg_ended' })).toBe(OK);
+  const isStored = ({ id }: { id: string }) => id === 'mtg_ended';
+  expect((await here.ask.listMeetings()).filter(isStored)).toMatchObject([
+    { folder_path: begun, tags: ['From phone'] },
+  ]);
+
+  // It ended again before the recording was encrypted.
+  const stored = join(videos, 'ended.mp4');
+  writeFileSync(stored, film);
+  expect(await send({ code, id: 'ended' })).toBe(OK);
+  expect(isEncryptedFile(stored)).toBe(true);
 });
 
 test("keeps nothing that was changed or cut off on its way, and doesn't confirm it to the phone", async () => {
