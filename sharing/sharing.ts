@@ -12,11 +12,12 @@ import type { MeetingView } from '../library/meeting-view';
 import type { Platform } from '../platform';
 import { videosFolder } from '../platform/system-folders';
 import { areAllSettled } from './all-settled';
+import { createCutOffShares } from './cut-off-shares';
 import type { sharingOperations } from './operations';
 import { createPlainFiles } from './plain-file';
 import { createShareLedger } from './share-ledger';
 import { createShareLinks } from './share-links';
-import { createSharesUnderWay } from './shares-under-way';
+import { createSharesUnderWay, type SharesUnderWay } from './shares-under-way';
 import { createSlack, type SlackParts } from './slack/slack';
 import { createTeams, type TeamsParts } from './teams/teams';
 import { createWhatsApp } from './whatsapp/whatsapp';
@@ -27,7 +28,7 @@ type Joined = 'recordings' | 'ledger' | 'underWay' | 'restartIfQuiet' | 'openInB
 
 type SharingParts = Omit<SlackParts & TeamsParts, Joined> & {
   userData: string;
-  platform: Pick<Platform, 'name' | 'clipboard' | 'openers'>;
+  platform: Pick<Platform, 'name' | 'clipboard' | 'openers' | 'notifications'>;
   quitBlockers: QuitBlockers;
   settings: () => Settings;
   account: Account;
@@ -49,6 +50,15 @@ export function createSharing(parts: SharingParts) {
   const openInBrowser = platform.openers.openAddress;
   const { recordings } = library;
   const underWay = createSharesUnderWay(quitBlockers);
+  const cutOff = createCutOffShares({
+    file: join(parts.userData, 'sending.json'),
+    accountId: () => libraryContext().accountId,
+    notify: (body) => inBackground('tavlo: a share was cut off', () => platform.notifications.show({ body })),
+  });
+  const toChat = (chat: string): SharesUnderWay => ({
+    ...underWay,
+    run: (share) => underWay.run((signal) => cutOff.during(chat, share(signal))),
+  });
   const ledger = createShareLedger({ catalogue, libraryContext, recordings });
   const links = createShareLinks({
     catalogue,
@@ -77,7 +87,7 @@ export function createSharing(parts: SharingParts) {
     openInBrowser,
     recordings,
     ledger,
-    underWay,
+    underWay: toChat('Slack'),
     restartIfQuiet: () => inBackground('tavlo: restart with Slack', restartIfQuiet),
   });
   const whatsapp = createWhatsApp({
@@ -99,7 +109,7 @@ export function createSharing(parts: SharingParts) {
     revealFile: platform.openers.revealFile,
     recorderIsUp: parts.recorderIsUp,
   });
-  const teams = createTeams({ ...parts, openInBrowser, recordings, ledger, underWay });
+  const teams = createTeams({ ...parts, openInBrowser, recordings, ledger, underWay: toChat('Teams') });
 
   /** Users also delete a recording to keep it from arriving, if a capture has closed the dialog with "Cancel". */
   const stopSendingAnd =
@@ -125,7 +135,10 @@ export function createSharing(parts: SharingParts) {
     revokeShareLinksFor: stopSendingAnd(links.revokeShareLinksFor),
     revokeBeforeDeletion: stopSendingAnd(links.revokeBeforeDeletion),
     /** Called when the library of an account has been opened. */
-    libraryOpened: () => inBackground('tavlo: share links', links.keepRevoking),
+    libraryOpened() {
+      cutOff.tell();
+      inBackground('tavlo: share links', links.keepRevoking);
+    },
 
     requests: {
       createShareLinks: (id, consent) => underWay.run(id, (signal) => links.createShareLinks(id, consent, signal)),
