@@ -65,6 +65,7 @@ import { appIcon, trayIcon } from '../platform/icons';
 import { openInChrome } from '../platform/links';
 import { launchHidden, syncLoginItem } from '../platform/login-item';
 import { userFullName } from '../platform/macos/user-full-name';
+import { videosFolder } from '../platform/system-folders';
 import { followTimeZone } from '../platform/time-zone';
 import { createPhone } from '../sharing/phone/phone';
 import { createSharing } from '../sharing/sharing';
@@ -809,7 +810,9 @@ function startWhatCanWait() {
   catchUpOnEncryption();
   inBackground('tavlo: what a killed run has left', removeStaleWorkingFiles);
   inBackground('tavlo: downloads that were cut off', textModels.removeLeftParts);
-  inBackground('tavlo: half-written files', () => removeHalfWritten(settings.current().localBucket, userData));
+  inBackground('tavlo: half-written files', () =>
+    removeHalfWritten(settings.current().localBucket, userData, videosFolder()),
+  );
   inBackground('tavlo: speech tools', speech.ensureFirstModels);
   // Comes after the speech tools, so that it waits for them.
   library.recordings.work.resume();

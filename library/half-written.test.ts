@@ -14,7 +14,7 @@ test('deletes only what a killed run had begun to write', async () => {
     ...['library/exports/.a.mp4.tavlo-part', 'library/videos/.a-library.mp4'],
     ...['library/videos/.b-library.mp4.copy.mp4', 'library/videos/.b-library.mp4.part.mp4'],
     ...['library/Meetings/Review/video.packed.mp4', 'library/Meetings/Review/audio.webm.seek.webm'],
-    'library/AI/Review/.audio.webm-ai-1.tavlo-part',
+    ...['library/AI/Review/.audio.webm-ai-1.tavlo-part', '.Review.mp4-work.tavlo-part'],
   ];
   const kept = [
     'library/videos/a.mp4',
@@ -24,6 +24,7 @@ test('deletes only what a killed run had begun to write', async () => {
     'library/notes.tmp',
     'library/videos/video.packed.mp4',
     'library/Meetings/Review/video.webm',
+    'list.json.tmp',
   ];
   for (const name of [...begun, ...kept]) {
     mkdirSync(dirname(join(folder, name)), { recursive: true });
@@ -38,7 +39,7 @@ test('deletes only what a killed run had begun to write', async () => {
   const underWay = 'library/videos/b.json.tmp';
   writeFileSync(join(folder, underWay), 'half');
   utimesSync(join(folder, underWay), 1, 1);
-  await removeHalfWritten(join(folder, 'library'), join(folder, 'data'));
+  await removeHalfWritten(join(folder, 'library'), join(folder, 'data'), folder);
   const left = readdirSync(folder, { recursive: true, encoding: 'utf8' });
   expect(left.filter((name) => statSync(join(folder, name)).isFile()).sort()).toEqual([...kept, underWay].sort());
   rmSync(folder, { recursive: true });
