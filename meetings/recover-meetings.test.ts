@@ -7,47 +7,56 @@ import { makeMedia } from '../tests/media';
 import { startMeetings } from '../tests/meetings';
 import { markFailed } from './meeting-processing-state';
 
-/** Simulates that the program is killed just before it notes the stored meeting in the staging folder. */
-const killed = vi.hoisted(() => ({ reached: null as (() => void) | null }));
+/**
+ * Simulates that the program is killed just before it notes in the staging folder that the meeting is stored (`listed`),
+ * or that its recording is in its folder (`stash`).
+ */
+const killed = vi.hoisted(() => ({ before: 'listed' as 'listed' | 'stash', reached: null as (() => void) | null }));
 vi.mock('./meeting-staging', async (original) => {
   const real = await original<typeof import('./meeting-staging')>();
   return {
     ...real,
     saveMeetingStaging(...[session, fields]: Parameters<typeof real.saveMeetingStaging>) {
-      if (!killed.reached || !fields.listed) return real.saveMeetingStaging(session, fields);
+      if (!killed.reached || !fields[killed.before]) return real.saveMeetingStaging(session, fields);
       killed.reached();
       return new Promise<void>(() => {});
     },
   };
 });
 
-test("uses one folder for a meeting whose saving was interrupted, and doesn't bring it back after it was deleted", async () => {
-  vi.spyOn(console, 'log').mockReturnValue();
-  const folder = mkdtempSync(join(tmpdir(), 'tavlo-recover-'));
-  const library = join(folder, 'library');
-  mkdirSync(library);
-  const talk = readFileSync(makeMedia(join(folder, 'talk.webm'), { picture: false, streamed: true, seconds: 3 }));
-  const first = await startMeetings({ folder, library });
-  const { id } = await first.ask.beginMeetingRecording({ title: 'Weekly' });
-  await first.store.running.appendChunk(id, talk);
-  await new Promise<void>((reached) => {
-    killed.reached = reached;
-    void first.ask.finishMeetingRecording({ id, durationMs: 3_000 });
-  });
-  killed.reached = null;
-  await first.close();
-  const about = join(folder, 'staging', `meeting-${id}`, 'meta.json');
-  writeFileSync(about, JSON.stringify({ ...JSON.parse(readFileSync(about, 'utf8')), startedAt: 'soon' }));
+test.each(['listed', 'stash'] as const)(
+  "uses one folder for a meeting whose saving was interrupted (%s), and doesn't bring it back after it was deleted",
+  async (before) => {
+    vi.spyOn(console, 'log').mockReturnValue();
+    const folder = mkdtempSync(join(tmpdir(), 'tavlo-recover-'));
+    const library = join(folder, 'library');
+    mkdirSync(library);
+    const talk = readFileSync(makeMedia(join(folder, 'talk.webm'), { picture: false, streamed: true, seconds: 3 }));
+    const first = await startMeetings({ folder, library });
+    const { id } = await first.ask.beginMeetingRecording({ title: 'Weekly' });
+    await first.store.running.appendChunk(id, talk);
+    await new Promise<void>((reached) => {
+      Object.assign(killed, { before, reached });
+      void first.ask.finishMeetingRecording({ id, durationMs: 3_000 });
+    });
+    killed.reached = null;
+    await first.close();
+    const about = join(folder, 'staging', `meeting-${id}`, 'meta.json');
+    writeFileSync(about, JSON.stringify({ ...JSON.parse(readFileSync(about, 'utf8')), startedAt: 'soon' }));
 
-  const { ask, meetings, close } = await startMeetings({ folder, library });
-  await meetings.recoverLeftovers();
-  expect(await ask.listMeetings()).toMatchObject([{ id, title: 'Weekly', processing_status: 'processing' }]);
-  expect(readdirSync(join(library, 'Meetings'))).toHaveLength(1);
-  await ask.deleteMeeting(id);
-  expect([await ask.listMeetings(), readdirSync(join(library, 'Meetings'))]).toEqual([[], []]);
-  await close();
-  rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
-}, 60_000);
+    const { ask, meetings, close } = await startMeetings({ folder, library });
+    await meetings.recoverLeftovers();
+    expect(await ask.listMeetings()).toMatchObject([{ id, title: 'Weekly', processing_status: 'processing' }]);
+    expect(readdirSync(join(library, 'Meetings'))).toHaveLength(1);
+    // Only the recording in the meeting's folder is encrypted.
+    expect(readdirSync(join(folder, 'staging', `meeting-${id}`))).not.toContain('audio.webm');
+    await ask.deleteMeeting(id);
+    expect([await ask.listMeetings(), readdirSync(join(library, 'Meetings'))]).toEqual([[], []]);
+    await close();
+    rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
+  },
+  60_000,
+);
 
 test('a capture that a full disk has cut off is as long as its sound, and not as its recorder reported', async () => {
   vi.spyOn(console, 'log').mockReturnValue();

@@ -95,6 +95,8 @@ export function createRecoverMeetings({ staging, sessions, libraryContext, recor
     const saved = await parts.saveMeeting.saveLeft(id, session, { id, durationMs });
     const { id: meetingId, folder_path } = saved;
     await parts.protectMedia(folder_path);
+    // The processing can take hours, and this one isn't encrypted.
+    if (isInFolder && meetingMediaIn(folder_path)) await rm(media, { force: true });
     parts.dropSession(id);
     parts.goOn(saved, session, { id: meetingId, durationMs });
     const meeting = await records.findMeeting(meetingId, folder_path);
