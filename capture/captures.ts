@@ -62,7 +62,7 @@ type CapturesParts = {
   library: CaptureLibrary;
   speech: CaptureSpeech;
   untranscribedFile: string;
-  after: Omit<AfterCapture, 'settleScreenCapture' | 'settleAiFolder' | 'speechToolsReady'>;
+  after: Omit<AfterCapture, 'expectTranscript' | 'settleScreenCapture' | 'settleAiFolder' | 'speechToolsReady'>;
   live: SessionCaptions;
   quitBlockers: Pick<QuitBlockers, 'during'>;
   neighbours: Neighbours;
@@ -142,6 +142,7 @@ export function createCaptures(parts: CapturesParts) {
     live,
     quitBlockers: parts.quitBlockers,
     after: {
+      expectTranscript: transcripts.expectTranscript,
       settleScreenCapture: transcripts.settleScreenCapture,
       settleAiFolder: transcripts.settleAiFolder,
       speechToolsReady: () => parts.speech.whisper.status().ready,

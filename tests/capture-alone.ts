@@ -24,6 +24,7 @@ export const NO_LIVE_LANE: SessionCaptions = {
 
 export const NOTHING_AFTER_CAPTURE: AfterCapture = {
   enqueueLibraryMp4: () => {},
+  expectTranscript: () => {},
   settleScreenCapture: () => {},
   settleAiFolder: () => {},
   speechToolsReady: () => false,

@@ -3,6 +3,7 @@ import { dirname, join } from 'node:path';
 import type { LibraryContext } from '../../account/library-context';
 import { inBackground } from '../../core/in-background';
 import { createSerialQueue } from '../../core/serial-queue';
+import { stateFilesWritten } from '../../core/state-file';
 import { ensureSeekableMedia, probeDurationMs } from '../../library/media/media-tools';
 import type { RecordingRow, RecordingView } from '../../library/recording-view';
 import type { Recordings } from '../../library/recordings';
@@ -137,10 +138,11 @@ export function createCaptureRecovery(parts: Outside) {
     const { micSpeech } = readMoveRecord(dir) ?? { micSpeech: [] };
     writeRecordingSidecar(row, micSpeech);
     await moveNotes(entry, row.video_path);
-    await forgetMoveRecord(dir);
     // These jobs are noted before the folder is removed, because nothing else remembers them afterwards.
     after.enqueueLibraryMp4(id, row.video_path);
     after.settleScreenCapture({ session: entry.session, recordingId: id, segments: [] });
+    await stateFilesWritten();
+    await forgetMoveRecord(dir);
     await staging.remove(dir);
 
     const view = await recordings.mapRecording(await moves.storedRow(id));
@@ -155,6 +157,7 @@ export function createCaptureRecovery(parts: Outside) {
     if (begun) {
       await moveNotes(entry, begun.row.video_path);
       after.settleScreenCapture({ session: entry.session, recordingId: entry.id, segments: [] });
+      await stateFilesWritten();
       await forgetMoveRecord(entry.dir);
     }
     after.enqueueLibraryMp4(entry.id, stored.video_path ?? '');

@@ -1,5 +1,6 @@
 import { basename, dirname, extname, join } from 'node:path';
 import { inBackground } from '../../core/in-background';
+import { stateFilesWritten } from '../../core/state-file';
 import { told } from '../../core/told-failures';
 import { userError } from '../../core/user-error';
 import { writeWorkingFile } from '../../core/working-folder';
@@ -41,6 +42,8 @@ export type FinishRequest = {
 export type AfterCapture = {
   /** Converts the recording for the library, and encrypts it. */
   enqueueLibraryMp4: (recordingId: string, film: string) => void;
+  /** Notes that a recording will be transcribed, for the next start, in case the program ends before that begins. */
+  expectTranscript: (recordingId: string, accountId: string) => unknown;
   /** Transcribes the recording, and frees what live transcription still holds. */
   settleScreenCapture: (capture: {
     /** Missing if the capture is no longer in memory, as after a restart or a failed recovery. */
@@ -136,6 +139,9 @@ export function createSaveCapture(parts: Outside) {
   async function storeNotes(id: string, session: ScreenSession, { video_path }: CaptureRow) {
     try {
       await notes.moveNotes(id, session, dirname(video_path), () => session.userNotes);
+      after.expectTranscript(id, session.context.accountId);
+      await stateFilesWritten();
+      // After this, nothing in the staging folder tells what is left to do.
       await forgetMoveRecord(session.dir);
     } catch (error) {
       console.warn('tavlo: the notes of a recording are still to be stored', error);

@@ -225,6 +225,7 @@ export function createTranscripts(parts: Outside) {
   }
 
   return {
+    expectTranscript: unfinished.add,
     /**
      * Starts to transcribe a capture that has just been saved to the library. The end of the capture doesn't wait for
      * this.
