@@ -57,7 +57,7 @@ export function createSharing(parts: SharingParts) {
   });
   const toChat = (chat: string): SharesUnderWay => ({
     ...underWay,
-    run: (share) => underWay.run((signal) => cutOff.during(chat, share(signal))),
+    run: (recordingId, share) => underWay.run(recordingId, (signal) => cutOff.during(chat, share(signal))),
   });
   const ledger = createShareLedger({ catalogue, libraryContext, recordings });
   const links = createShareLinks({
