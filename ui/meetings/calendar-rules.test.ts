@@ -44,6 +44,8 @@ test.each([
   ['2026-03-01', 'Today'],
   ['2026-02-28', 'Yesterday'],
   ['2026-03-02', 'Tomorrow'],
+  ['2026-02-02', 'Mon, Feb 2'],
+  ['2025-02-03', 'Mon, Feb 3, 2025'],
   ['someday', 'someday'],
 ])('calls the day %s "%s"', (key, label) => {
   expect(dayLabel(key, '2026-03-01', english)).toBe(label);
