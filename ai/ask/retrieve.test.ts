@@ -186,6 +186,18 @@ test.each(['3 March', 'March 3rd', 'the 3rd of March'])(
   },
 );
 
+test("finds yesterday's meeting, even if others have more words in common with the question", async () => {
+  vi.useFakeTimers({ now: new Date('2026-01-01T00:30:00') });
+  onTestFinished(() => void vi.useRealTimers());
+  const daily = (day: number) =>
+    meeting(`Daily ${day}`, day < 31 ? 'Omar explains the offer.' : 'Omar sends the proposal.', {
+      date: `2025-12-${day}`,
+    });
+  const month = Array.from({ length: 22 }, (_, i) => daily(31 - i));
+  const [first] = await retrieve(month, asked('What did Omar say about the offer yesterday?'));
+  expect(first?.id).toBe('Daily 31');
+});
+
 test('still adds shorter excerpts if one is too long', async () => {
   const long = meeting('Long', `beta beta beta ${'x'.repeat(2000)}`, { readTranscript: async () => '' });
   const found = await retrieve([long, BETA], asked('beta', { budgetTokens: 200 }));
