@@ -83,6 +83,21 @@ test('lists an event of several days under today, with the recording that was ma
   ]);
 });
 
+test.each([
+  ['joined before midnight', '23:58:00', '2026-03-10T00:00:00', '2026-03-10T01:00:00'],
+  ['still going on after midnight', '23:31:00', '2026-03-09T23:30:00', '2026-03-10T12:00:00'],
+])('lists a meeting once if it was %s', (_when, from, start, end) => {
+  const recorded = { ...meeting('night', `2026-03-09T${from}`, 'call'), ended_at: '2026-03-10T00:40:00' };
+  const shown = (...events: CalendarEvent[]) =>
+    groupMeetingsByDay(events, [recorded], now).map(({ key, items }) => [key, ...items.map(nameOf)]);
+  expect(shown(event('call', start, end))).toEqual([['2026-03-10', 'call+night']]);
+  // The event was moved since.
+  expect(shown(event('call', '2026-03-11T00:00:00', '2026-03-11T01:00:00'))).toEqual([
+    ['2026-03-11', 'call'],
+    ['2026-03-09', 'night'],
+  ]);
+});
+
 test('keeps a name that was corrected in a recorded meeting, although the calendar still has the old one', () => {
   const planned = { ...event('weekly', ''), attendees: ['Dlevi', 'Bo Berg'] };
   const recorded = { ...meeting('made today', ''), attendees: ['Ann Lee', 'Dana Levi'] };
