@@ -45,6 +45,13 @@ test('finds all meetings for questions, in the catalogue and in folders, with th
       { id: 'plans', orgId: '' },
     ]);
     expect(await meetings[1]?.readTranscript()).toBe('[0:01] Omar: I will send it.');
+
+    vi.stubEnv('TZ', 'America/Los_Angeles');
+    await opened.records.changeMeeting(opened.records.libraryContext(), 'budget', stored, () => ({
+      started_at: '2026-02-03',
+    }));
+    const [, wholeDay] = await listAskableMeetings({ ...opened, directory });
+    expect(wholeDay).toMatchObject({ id: 'budget', date: '2026-02-03' });
   } finally {
     await opened.catalogue.close();
     rmSync(folder, { recursive: true });

@@ -6,6 +6,7 @@ import type { Catalogue } from '../library/catalogue/catalogue';
 import type { CatalogueReads } from '../library/catalogue/catalogue-reads';
 import { DRAFT, SUMMARY, TRANSCRIPT } from '../library/meeting-files';
 import type { MeetingFolders } from '../library/meeting-folders';
+import { parseTimeMs } from './detection/meeting-signals';
 import type { MeetingRecords } from './meeting-records';
 
 type Outside = {
@@ -19,7 +20,7 @@ type Outside = {
 
 /** Returns the date of a time in the user's time zone. */
 function localDay(time: string): string {
-  const at = new Date(time);
+  const at = new Date(parseTimeMs(time));
   // Swedish dates have the format of ISO 8601.
   return Number.isNaN(at.getTime()) ? time.slice(0, 10) : at.toLocaleDateString('sv');
 }

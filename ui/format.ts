@@ -87,8 +87,11 @@ export function formatDate(value: string | number | Date, form: keyof typeof FOR
   return format.format(date.getTime() - date.getTimezoneOffset() * 60_000);
 }
 
+/** Formats the day and the time. An event that takes the whole day has no time, but only a date like `2026-03-12`. */
 export const formatDateTime = (value: string | number | Date, locale: LocaleCode) =>
-  formatDate(value, 'dateTime', locale);
+  /^\d{4}-\d\d-\d\d$/.test(String(value))
+    ? formatDate(`${value}T00:00`, 'date', locale)
+    : formatDate(value, 'dateTime', locale);
 
 /** Formats a calendar day such as `2026-03-12`, with its weekday. */
 export const formatDay = (day: string, locale: LocaleCode) => formatDate(`${day}T00:00`, 'weekdayDate', locale);

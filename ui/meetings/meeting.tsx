@@ -119,7 +119,7 @@ function OneMeeting(props: ScreenProps['meeting']) {
           folderPath={meeting.folder_path}
           hasSummary={summary.trim() !== ''}
           title={meeting.title}
-          date={formatDateTime(when || meeting.created_at, locale)}
+          date={formatDateTime(meeting.started_at || meeting.created_at, locale)}
         />
       )}
       <div className="meeting">

@@ -25,8 +25,9 @@ test('joins and records a call, creates notes for an event, and retries a failed
   const { page, asked, errors } = await openAgenda();
   await page.evaluate(() => {
     const { getMeeting } = standIn.answers as { getMeeting: (id: string) => object };
-    const createMeetingNotes = () => getMeeting('meeting-5');
-    Object.assign(standIn.answers, { createMeetingNotes, openMeetingJoin: true, retryMeetingProcessing: null });
+    const getNotes = () => ({ ...getMeeting('meeting-5'), started_at: '2026-03-12' });
+    Object.assign(standIn.answers, { createMeetingNotes: getNotes, getMeeting: getNotes });
+    Object.assign(standIn.answers, { sendToAiCopySummary: {}, openMeetingJoin: true, retryMeetingProcessing: null });
   });
   const item = (title: string) => page.locator('.agenda-item', { hasText: title });
 
@@ -45,7 +46,12 @@ test('joins and records a call, creates notes for an event, and retries a failed
   await expect
     .poll(() => asked('createMeetingNotes'))
     .toMatchObject([['createMeetingNotes', { calendarEventId: 'tomorrow' }]]);
-  await page.getByRole('button', { name: 'Send to AI' }).waitFor();
+  await page.getByRole('button', { name: 'Send to AI' }).click();
+  await page.getByRole('button', { name: 'Copy for AI' }).click();
+  // The day of the event, and not the one on which the notes were begun.
+  await expect
+    .poll(() => asked('sendToAiCopySummary'))
+    .toMatchObject([['sendToAiCopySummary', { header: expect.stringContaining('Mar 12, 2026)') }]]);
   // Notes have no online link, because a link contains a recording and its transcript.
   expect(await page.getByRole('button', { name: 'Online link' }).count()).toBe(0);
   expect(errors).toEqual([]);
