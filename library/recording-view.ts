@@ -97,6 +97,8 @@ export type RecordingView = {
   location_label: string;
   /** Whether one of its share links still works. */
   is_online: boolean;
+  /** When the last of these links expires. */
+  online_until: string;
   /** Nothing of the recording is sent to the hosted AI automatically. Not set in lists. */
   is_private?: boolean;
   /** Its speech is being transcribed, or is about to be. */

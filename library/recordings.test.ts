@@ -151,6 +151,7 @@ test('a listing joins the catalogue with the library folder, and measures each f
     mix_original: true,
     location_label: 'Online until 2 Jan 2999',
     is_online: true,
+    online_until: '2999-01-02T00:00:00.000Z',
     size_bytes: readFileSync(inLibrary('videos/Demo_2025-02-03-0905.mp4')).length,
   });
   expect(views[2]).toMatchObject({ has_transcript: false, has_ai_notes: true, size_bytes: 0, duration_ms: 0 });

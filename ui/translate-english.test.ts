@@ -10,7 +10,6 @@ import { screenTitle } from '../platform/linux/capture/capture-sources';
 import { SHARED_SCREEN } from '../platform/linux/capture/shared-sources';
 import { pasteHint } from '../sharing/whatsapp/whatsapp-app';
 import { sourceName } from './capture/recording-setup';
-import { placeText } from './library/location-badge';
 import { splitRemarks } from './notes/note-text';
 import { pasteText } from './share/whatsapp-panel';
 import { type TextKey, translate } from './strings';
@@ -30,11 +29,8 @@ test('finds the fixed sentences of the main process among the texts', async () =
     'captionsLag',
   ]);
 
-  const online = { shareLinks: [{ expiresAt: '9999-01-01' }] };
-  const places = [{}, { isElsewhere: true }, online].map((recording) =>
-    placeText(locationBadge(recording).label, { t: key, locale: 'en' }),
-  );
-  expect(places).toEqual(['onThisDevice', 'onAnotherComputer', 'onlineUntilDay']);
+  const places = [{}, { isElsewhere: true }].map((recording) => locationBadge(recording).label);
+  expect(keysOf(places)).toEqual(['onThisDevice', 'onAnotherComputer']);
 
   const titles = [screenTitle(0, 1), SHARED_SCREEN, screenTitle(1, 2)];
   const screens = titles.map((name) => sourceName({ kind: 'screen', name }, key));

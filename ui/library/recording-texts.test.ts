@@ -1,4 +1,7 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
+import type { Translate } from '../locale';
+import { translate } from '../strings';
+import { placeText } from './location-badge';
 import { cleanRecordingTitle, matchesLibraryQuery, recipientsOf } from './recording-texts';
 
 test.each([
@@ -37,4 +40,12 @@ test('a recording is shared with people, with its link while that works, and not
     matchesLibraryQuery({ title: '', tags: [], shared_with, is_online: true }, name),
   );
   expect(found).toEqual(['1', '2', '3']);
+});
+
+test('names the day on which an online link ends where the user is', () => {
+  vi.stubEnv('TZ', 'America/Los_Angeles');
+  const online = { location_label: 'Online until 13 Mar 2026', online_until: '2026-03-13T01:30:00.000Z' };
+  const t: Translate = (key, values) => translate('en', key, values);
+  expect(placeText(online, { t, locale: 'en' })).toBe('Online until Mar 12, 2026');
+  vi.unstubAllEnvs();
 });
