@@ -48,13 +48,15 @@ test.each([
   [1_100, [0, 500, 1_100, 2_600, 4_600, 7_100]],
 ])('tries to capture a lost display again for nine seconds (wake at %s)', async (wakeAt, expected) => {
   const attempts: number[] = [];
-  const start = Date.now();
+  const start = performance.now();
+  // The computer has slept, or its clock was corrected.
+  setTimeout(() => vi.setSystemTime(Date.now() + 3_600_000), 1_000);
   const loop = runDisplayRecaptureLoop({
     refreshGrant: async () => 'empty-grant',
     capture: async () => ({ stream: null, result: 'throw' }),
     adopt: () => true,
     isStopping: () => false,
-    onAttempt: () => attempts.push(Date.now() - start),
+    onAttempt: () => attempts.push(performance.now() - start),
     subscribeWake(woke) {
       const timer = wakeAt && setTimeout(woke, wakeAt);
       return () => clearTimeout(timer);

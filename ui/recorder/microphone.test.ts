@@ -157,6 +157,8 @@ test('reports a fault when no more samples arrive, unless none are expected', ()
   isActive = true;
   vi.advanceTimersByTime(1_900);
   beat();
+  // The computer has slept, or its clock was corrected.
+  vi.setSystemTime(Date.now() + 3_600_000);
   vi.advanceTimersByTime(1_900);
   expect(onStall).not.toHaveBeenCalled();
   vi.advanceTimersByTime(10_000);
