@@ -536,6 +536,20 @@ test('adds a recording to the notes for its calendar event, even if the series w
   expect(await here.ask.listMeetings()).toHaveLength(1);
 }, 90_000);
 
+test.each([2, -5])(
+  'corrects the start of a meeting if the clock was wrong by %i hours then',
+  async (hours) => {
+    const [now, hourMs] = [Date.now(), 3_600_000];
+    vi.setSystemTime(now + hours * hourMs);
+    const id = await record({ title: 'Just switched on' });
+    vi.useRealTimers();
+    const { started_at } = await finish(id);
+    expect(Math.abs(Date.parse(started_at ?? '') - now)).toBeLessThan(hourMs);
+    await settled(id);
+  },
+  90_000,
+);
+
 test('processes a meeting even if its recorder goes away', async () => {
   const id = await record({ title: 'Cut off' });
   writeFileSync(join(here.store.running.sessions.get(id)?.dir ?? '', 'live-transcript.txt'), '[0:01] The budget is');

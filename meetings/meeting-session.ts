@@ -1,3 +1,4 @@
+import { uptime } from 'node:os';
 import { basename, join } from 'node:path';
 import type { LibraryContext } from '../account/library-context';
 import { isOfKind, resolveMeetingSession } from '../capture/running/find-capture';
@@ -78,6 +79,7 @@ export function createMeetingSessions({ running, live, names, ...outside }: Outs
           ...begun,
           ...facts,
           kind: 'meeting',
+          beganAtUptime: uptime(),
           video,
           mime,
           media: join(begun.dir, media),

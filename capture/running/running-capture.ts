@@ -90,6 +90,8 @@ export type MeetingSession = SessionBasis &
     screenshots: Promise<unknown>;
     /** Set when the end of the meeting no longer waits for screenshots. Late ones aren't stored. */
     screenshotsGivenUp?: boolean;
+    /** How many seconds the computer had been on when the meeting began. Unlike the clock, this is never corrected. */
+    beganAtUptime?: number;
     /** When the meeting ended. A retry keeps this time, so that the meeting doesn't get longer. */
     endedAt?: string;
     /** The installation of the speech tools, if it is still running. Captions begin after it. */
