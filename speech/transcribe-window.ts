@@ -36,7 +36,8 @@ export type TranscribeWindow = (
   options?: WindowOptions,
 ) => Promise<TranscriptSegment[]>;
 
-const shiftSegments = (segments: readonly TranscriptSegment[], offsetMs: number): TranscriptSegment[] =>
+/** Converts times in a part of a recording to those of the whole recording. */
+export const shiftSegments = (segments: readonly TranscriptSegment[], offsetMs: number): TranscriptSegment[] =>
   segments.map((segment) => ({
     ...segment,
     startMs: segment.startMs + offsetMs,

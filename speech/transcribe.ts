@@ -21,7 +21,7 @@ import { steadyPercent } from './steady-percent';
 import type { RuntimeBudget } from './tools/runtime-budget';
 import type { Whisper } from './tools/whisper';
 import type { WhisperRuntime } from './tools/whisper-runtime';
-import { createWindowTranscriber } from './transcribe-window';
+import { createWindowTranscriber, shiftSegments } from './transcribe-window';
 import { type SpeakerTurn, segmentEndMs, segmentStartMs, type TranscriptSegment } from './transcript-segment';
 import { assignSpeakers } from './voices/assign-speakers';
 import type { Diarize } from './voices/diarize';
@@ -153,11 +153,18 @@ export function createTranscriber({ whisper, runtime, diarizer, memory, longestP
     return parseSrt(await readFile(`${output}.srt`, 'utf8').catch(() => ''));
   }
 
-  async function hearPart(wav: string, workDir: string, onPercent: OnPercent, options: PassOptions) {
+  /** `knowsVoices`: the server has understood earlier parts. If it finds nothing in this one, nobody speaks there. */
+  async function hearPart(
+    wav: string,
+    workDir: string,
+    onPercent: OnPercent,
+    options: PassOptions,
+    knowsVoices = false,
+  ) {
     const { signal, preferCli } = options;
     const answer = preferCli ? null : await runtime.inferWav(wav, { signal, onPercent }).catch(() => null);
     signal?.throwIfAborted();
-    return answer?.length ? answer : hearWithCli(wav, workDir, onPercent, options);
+    return answer && (answer.length > 0 || knowsVoices) ? answer : hearWithCli(wav, workDir, onPercent, options);
   }
 
   async function hearInParts(wav: string, workDir: string, onPercent: OnPercent, options: PassOptions) {
@@ -172,13 +179,11 @@ export function createTranscriber({ whisper, runtime, diarizer, memory, longestP
       for (const [i, { from, to }] of parts.entries()) {
         await writeWavPart(audio, from, to, path);
         const ofPart = (percent: number) => onPercent((100 * i + percent) / parts.length);
-        const startMs = Math.round(from / msToSamples(1));
-        for (const segment of await hearPart(path, workDir, ofPart, options)) {
-          heard.push({
-            ...segment,
-            startMs: startMs + segmentStartMs(segment),
-            endMs: startMs + segmentEndMs(segment),
-          });
+        const [startMs, endMs] = [from / msToSamples(1), to / msToSamples(1)];
+        const segments = shiftSegments(await hearPart(path, workDir, ofPart, options, heard.length > 0), startMs);
+        // The model always hears 30 seconds, so its last segments can lie after the end of the part.
+        for (const segment of segments.filter((each) => each.startMs < endMs)) {
+          heard.push({ ...segment, endMs: Math.min(endMs, segmentEndMs(segment)) });
         }
       }
       return heard;
