@@ -130,6 +130,7 @@ test.each([
   ['Thanks. Next it’s Dana.', ''],
   ['And he said, I’m Dana.', ''],
   ['As I said, I’m Dana.', 'Dana Levi'],
+  ['Hi, as Omar just said, I’m Dana.', 'Dana Levi'],
   ['Thank you for calling the bank, this is Dana.', 'Dana Levi'],
   ['Hello everyone! Hi Omar and Priya, it’s Dana.', 'Dana Levi'],
   ['im Zoé.', 'Zoé (guest)'],

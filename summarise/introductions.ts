@@ -19,9 +19,9 @@ const GREETING =
 const GREETED = /(?<=\S\s+)\p{Lu}[\p{Ll}'’-]+/gu;
 /** No greeting is longer. Somebody may speak for hours without a full stop. */
 const MOST_BEFORE = 100;
-/** Text before "I'm Dana" if somebody else has said that, or nobody. */
+/** Text before "I'm Dana" if somebody else has said that, or nobody. After "as Omar said", she says it herself. */
 const QUOTING =
-  /(?<!\bI )\b(?:ask(?:ed|s)?|goes|if|imagine|like|sa(?:id|y|ys)|suppose|th(?:ink|inks|ought)|told \w+)\W*$/i;
+  /(?<!\bI |\bas\b[^,]*)\b(?:ask(?:ed|s)?|goes|if|imagine|like|sa(?:id|y|ys)|suppose|th(?:ink|inks|ought)|told \w+)\W*$/i;
 const SAYS_MORE = /^(?:(?!\bwho\b).)*\b(?:is|are|was|were|has|have|had|will|can|could|do|does|did)(?:n['’]t)?\b/i;
 
 function isAboutAnother(more: string): boolean {
