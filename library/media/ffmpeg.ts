@@ -58,6 +58,9 @@ export const inputFile = (path: string) => [...LONG_LOOK, '-format_whitelist', F
  */
 export const wholeFile = (path: string) => ['-xerror', ...inputFile(path)];
 
+/** Keeps the date on which a film was made, by which photo programs sort films. Otherwise FFmpeg leaves it out. */
+export const WITH_DATE = ['-map_metadata', '0'];
+
 /**
  * The filter that keeps sound at its time. Without it, FFmpeg and players would skip gaps in the sound and play what
  * follows too early.

@@ -16,6 +16,7 @@ import {
   type MediaProbe,
   parseFfmpegProbe,
   spawnFfmpegAsync,
+  WITH_DATE,
   wholeFile,
 } from './ffmpeg';
 import { probeDurationMs, probeHeaderDurationMs, readingLimitMs, verifyFfmpegOutput } from './media-duration';
@@ -91,7 +92,8 @@ export async function ensureKnownStreams(film: string, signal?: AbortSignal): Pr
   const sourceMs = await probeDurationMs(film);
   const made = `${film}.sound.mp4`;
   writeWorkingFile(made, '');
-  const parameters = ['-y', ...inputFile(film), '-c:v', 'copy', ...AAC_SOUND, '-movflags', '+faststart', made];
+  const streams = ['-c:v', 'copy', ...AAC_SOUND, '-movflags', '+faststart'];
+  const parameters = ['-y', ...inputFile(film), ...WITH_DATE, ...streams, made];
   const run = await spawnFfmpegAsync(program, parameters, remuxLimitMs(film, sourceMs), signal);
   if (await verifyFfmpegOutput(made, run, sourceMs)) renameSync(made, film);
 }
@@ -115,12 +117,14 @@ export async function removePlace(film: string, signal?: AbortSignal): Promise<v
   const made = `${film}.plain${extname(film)}`;
   writeWorkingFile(made, '');
   const sourceMs = await probeDurationMs(film);
-  // Without `-map_metadata`, the copy wouldn't say when the film was made.
-  const notesLeft = ['-map_metadata', '0', ...notes.flatMap((note) => ['-metadata', note, '-metadata:s', note])];
+  const notesLeft = [...WITH_DATE, ...notes.flatMap((note) => ['-metadata', note, '-metadata:s', note])];
+  // By default, FFmpeg copies only one sound. It can't copy those that it doesn't know.
+  const sounds = [...description.matchAll(/Stream #(0:\d+).*: Audio: (?!none)/g)].map(([, sound = '']) => sound);
+  const streams = ['0:v:0?', ...sounds, '0:s:0?'].flatMap((stream) => ['-map', stream]);
   // FFmpeg refuses HEVC in an `.m4v`, and doesn't know the extensions of some phones.
   const format = isMp4 && !/\.(?:mp4|mov|m4a|3gp)$/i.test(film) ? ['-f', 'mov'] : [];
   const output = ['-c', 'copy', '-movflags', '+faststart', ...format, made];
-  const parameters = ['-y', ...inputFile(film), ...notesLeft, ...output];
+  const parameters = ['-y', ...inputFile(film), ...notesLeft, ...streams, ...output];
   const run = await spawnFfmpegAsync(program, parameters, remuxLimitMs(film), signal);
   if (await verifyFfmpegOutput(made, run, sourceMs)) renameSync(made, film);
   else if (notes.length) {
@@ -141,7 +145,7 @@ export async function transcodeToMp4(source: string, destination: string, making
   const video = ['-c:v', 'libx264', '-preset', 'veryfast', '-crf', '20', '-pix_fmt', 'yuv420p'];
   const audio = hasAudio ? AAC_SOUND : ['-an'];
   const parametersWith = (added: string[]) => [
-    ...['-y', ...wholeFile(source), ...added, ...video],
+    ...['-y', ...wholeFile(source), ...WITH_DATE, ...added, ...video],
     ...['-movflags', '+faststart', ...audio, working],
   ];
   const sourceMs = making.sourceMs ?? (await probeDurationMs(source));

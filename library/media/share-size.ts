@@ -17,6 +17,7 @@ import {
   remuxLimitMs,
   spawnFfmpegAsync,
   verifyFfmpegOutput,
+  WITH_DATE,
   wholeFile,
 } from './media-tools';
 
@@ -98,9 +99,6 @@ async function assessWhatsappMp4(source: string, maxBytes = WHATSAPP_MAX_BYTES):
 }
 
 const seconds = (ms: number) => (ms / 1000).toFixed(3);
-
-/** Keeps the date on which the film was made, by which photo programs sort films. */
-const WITH_DATE = ['-map_metadata', '0'];
 
 function inputOf({ source, whole }: Plan, { startMs, endMs }: TimeRange): string[] {
   const from = startMs > 0 ? ['-ss', seconds(startMs)] : [];
