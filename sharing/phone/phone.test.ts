@@ -178,6 +178,23 @@ test('stores a recording for the account to which the phone has sent it, or leav
   expect(await send({ keyFrom: code, id: 'for_ann' })).toBe(OK);
 });
 
+test("makes no folder for a meeting in another account's library", async () => {
+  const { findView } = here.meetings;
+  // Another account comes into use while the length of the sound is being measured.
+  const looking = vi.spyOn(here.meetings, 'findView').mockImplementation(async (...meeting) => {
+    const found = await findView(...meeting);
+    setImmediate(() => {
+      accountId = 'bob';
+    });
+    return found;
+  });
+  const making = vi.spyOn(here.meetings, 'newFolder');
+  expect(await send({ code: phone.status().code, id: 'mtg_for_ann' })).toBe('');
+  expect(making).not.toHaveBeenCalled();
+  looking.mockRestore();
+  accountId = 'ann';
+});
+
 test('meetings that arrive at the same moment keep their own sound', async () => {
   const { code } = phone.status();
   const ids = ['mtg_1', 'mtg_2', 'mtg_3', 'mtg_4', 'mtg_5'];
