@@ -206,7 +206,7 @@ export function createPhoneImport({ catalogue, recordings, meetings, settings, l
   /** Whether there is only a folder for the meeting, because the program ended during an earlier import. */
   async function isOnlyBegun({ id, folder_path }: MeetingView): Promise<boolean> {
     const described = readMeetingMeta(folder_path);
-    if (!described || described.title !== undefined) return false;
+    if (!described || described.created_at !== undefined) return false;
     return (await catalogue.all('SELECT id FROM meetings WHERE id = ?', [id])).length === 0;
   }
 
@@ -261,7 +261,7 @@ export function createPhoneImport({ catalogue, recordings, meetings, settings, l
     const media = source && join(folder, meetingMediaName({ ...meta, filePath: source }));
     try {
       // If the program ends now, the phone sends the meeting again, and this folder is found by its id.
-      writeMeetingMeta(folder, { id });
+      writeMeetingMeta(folder, { id, title });
       if (media) await bringSoundIn(source, media, meta);
       requireUnchangedAccount(began);
       await meetings.createMeeting(began, {

@@ -11,7 +11,7 @@ import type { Library } from '../../library/library';
 import { meetingMediaIn } from '../../library/meeting-folders';
 import type { RecordingView } from '../../library/recording-view';
 import { localFileId } from '../../library/scanned-names';
-import { readSidecar, writeMeetingMeta, writeSidecar } from '../../library/sidecar';
+import { readSidecar, writeSidecar } from '../../library/sidecar';
 import type { StorageSettings } from '../../library/storage';
 import { encryptLibrary } from '../../tests/encrypted-library';
 import { makeMedia } from '../../tests/media';
@@ -135,19 +135,23 @@ test('stores a recording once and encrypts it, even if the program ended during 
   expect(names).toEqual(['ended.json', 'ended.mp4', 'own-2.json', 'own-2.mp4', 'own.mp4']);
   expect(await here.recordings.getRecording('ended')).toMatchObject({ title: 'Walk', tags: ['From phone'] });
 
-  const { folder: begun } = here.meetings.newFolder('Ended');
-  writeMeetingMeta(begun, { id: 'mtg_ended' });
-  writeFileSync(join(begun, 'video.mp4'), film);
-  expect(await send({ code, id: 'mtg_ended' })).toBe(OK);
-  const isStored = ({ id }: { id: string }) => id === 'mtg_ended';
-  expect((await here.ask.listMeetings()).filter(isStored)).toMatchObject([
-    { folder_path: begun, tags: ['From phone'] },
-  ]);
+  // The phone sends a meeting, and the program ends before it has stored more than the sound.
+  const meeting = { id: 'mtg_ended', title: 'Walk with Dana' };
+  const storing = vi.spyOn(here.meetings, 'createMeeting').mockReturnValueOnce(new Promise(() => {}));
+  void send({ code, ...meeting });
+  await vi.waitFor(() => expect(storing).toHaveBeenCalled(), WAIT);
+  for (const name of arriving()) rmSync(join(workingFolder(), name));
+  await phone.applyPhoneReceiver(false);
+  phone = openPhone();
+  await phone.applyPhoneReceiver(true);
+  expect(await send({ keyFrom: code, ...meeting })).toBe(OK);
+  const isStored = ({ id, title }: { id: string; title: string }) => id === meeting.id || /Walk.with/.test(title);
+  expect((await here.ask.listMeetings()).filter(isStored)).toMatchObject([{ ...meeting, tags: ['From phone'] }]);
 
   // It ended again before the recording was encrypted.
   const stored = join(videos, 'ended.mp4');
   writeFileSync(stored, film);
-  expect(await send({ code, id: 'ended' })).toBe(OK);
+  expect(await send({ keyFrom: code, id: 'ended' })).toBe(OK);
   expect(isEncryptedFile(stored)).toBe(true);
 });
 
