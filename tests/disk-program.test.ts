@@ -89,6 +89,8 @@ async function recordFilm(): Promise<RecordingView> {
   await say('The kitchen is closed.');
   await pc.click('Stop recording', 'overlay');
   await pc.click('Save as a file');
+  // When its dialog closes, it gives the focus back, and the title's field would lose it.
+  await pc.until(() => pc.evaluate(`!document.querySelector('.modal-back')`));
   await tap('button.editable-title');
   await type('input.editable-title', 'Quokka plans');
   await type('.composer [contenteditable=true]', 'Wombat remark');
