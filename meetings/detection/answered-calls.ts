@@ -1,9 +1,9 @@
 import {
-  EARLY_MS,
   isIdentified,
   isNamedWindow,
   isOtherCaller,
   isStillThere,
+  JOINED_EARLY_MS,
   type MeetingSignal,
   type Suppression,
 } from './meeting-signals';
@@ -55,7 +55,7 @@ export function createAnsweredCalls(now: () => number) {
       if (signal.source === 'calendar' && signal.shownTitle === '') record.callIsOver = true;
       const end = (since: number) => {
         const isForEvent = signal.source === 'calendar' || signal.certainCall !== undefined;
-        const latest = Math.min(since, (signal.openedAt ?? since) + EARLY_MS);
+        const latest = Math.min(since, (signal.openedAt ?? since) + JOINED_EARLY_MS);
         if (record.startsBy != null && !isForEvent) record.startsBy = Math.min(latest, record.startsBy);
         // "Not now" stays valid for every call that may be the same one.
         if (record.until !== null && !record.isNamed) return;

@@ -181,9 +181,10 @@ export function createMeetingDetection(outside: Outside) {
       disable() {
         const { signal } = question;
         if (!takeAnswer(question)) return;
-        // A declined event isn't offered again, even if it is moved to another time. But the answer may only be about the
-        // call.
-        const startsBy = signal.start && !signal.possibleCall ? null : latestStart(signal, now());
+        // A declined event isn't offered again, even if it is moved to another time. But if the question didn't name the
+        // event, the answer may only be about the call.
+        const isNamed = signal.start !== '' && signal.shownTitle === undefined;
+        const startsBy = isNamed ? null : latestStart(signal, now());
         answeredCalls.wasDeclined(signal, suppressed.add(signal, { until: null, startsBy }));
       },
     };

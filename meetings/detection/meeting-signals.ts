@@ -76,6 +76,8 @@ const MEET_NAMED = new RegExp(String.raw`\b${MEET_CODE}\b`, 'i');
 const LEAD_MS = 2 * 60_000;
 /** How long before its start people may join a meeting. */
 export const EARLY_MS = 15 * 60_000;
+/** How long before its start most people join at the earliest. A call that was open before that may be another one. */
+export const JOINED_EARLY_MS = 5 * 60_000;
 /** How long after its start most people have joined. */
 const LATE_MS = 15 * 60_000;
 const BARE_DATE = /^\d{4}-\d\d-\d\d$/;
@@ -230,7 +232,7 @@ const BONDS: Bond[] = [
       isLinkedAlike(event, call) !== false &&
       !event.needsCall &&
       !isNamedOtherwise(event, call),
-    earlyMs: 5 * 60_000,
+    earlyMs: JOINED_EARLY_MS,
   },
   {
     belongs: (event, call) => !event.joinKind && !event.needsCall && !isNamedOtherwise(event, call),

@@ -12,7 +12,7 @@ import type { PromptAnswers } from './prompt-panel';
 import { promptTexts } from './prompt-texts';
 import { createSuppressedMeetings } from './suppressed-meetings';
 
-/** Twenty days of one user, in one run of the program: what is planned, what happens, and what Tavlo asks about it. */
+/** Three weeks of one user, in one run of the program: what is planned, what happens, and what Tavlo asks about it. */
 
 type Window = { title: string; program: string };
 type Happening = (hour: (time: string) => string) => void;
@@ -656,6 +656,16 @@ const DAYS: Record<string, Day> = {
       ['20:01', becomes(MEET, DOCS)],
       ['20:10', says('start'), 'records Demo'],
       ['21:00', stops, closes(DOCS), usesMicrophone(false)],
+    ],
+  },
+  'Sunday, two weeks later: a call just before a meeting': {
+    planned: [plan('10:00-11:00', 'Board', inZoom)],
+    diary: [
+      ['09:52', opens(ZOOM), 'Zoom detected'],
+      ['09:57', says('disable')],
+      // The answer was about the other call.
+      ['09:59', closes(ZOOM), 'Start recording Board?'],
+      ['10:01', says('disable')],
     ],
   },
 };
