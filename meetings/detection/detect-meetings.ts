@@ -246,10 +246,18 @@ export function createMeetingDetection(outside: Outside) {
 
   /**
    * If the user joins a call early, the question comes before the event is due. Once it is, the question becomes one
-   * about the event, if both have the same name or the call has none.
+   * about the event, if both have the same name or the call has none. If the user joins after the question, it stays
+   * one about the event, but also knows the call: that can last longer than planned.
    */
   function learnEvent(question: Question, signals: MeetingSignal[]) {
-    const { source, windowKey, title } = question.signal;
+    const { source, key, windowKey, title, inBrowser } = question.signal;
+    if (source === 'calendar') {
+      const planned = signals.find((signal) => signal.key === key);
+      const hasJoined = planned?.windowKey && planned.shownTitle === undefined;
+      // A call in a browser may only be behind another tab.
+      const hasLeft = windowKey && !inBrowser && !planned?.windowKey;
+      if (planned && (hasJoined || hasLeft)) question.signal = { ...planned, source };
+    }
     if (source !== 'window') return;
     const event = signals.find(
       (signal) => signal.source === 'both' && signal.windowKey === windowKey && !signal.possibleCall,
@@ -266,7 +274,9 @@ export function createMeetingDetection(outside: Outside) {
   function giveWay(question: Question, signals: MeetingSignal[]) {
     const { signal, suppressed } = question;
     const isInCall = signals.some(({ windowKey }) => windowKey);
-    const found = signals.find(({ key, windowKey }) => key === signal.key && (windowKey || !isInCall));
+    const found = signals.find(({ key, windowKey }) =>
+      isInCall ? windowKey && (key === signal.key || windowKey === signal.windowKey) : key === signal.key,
+    );
     const isInOtherCall = isInCall && !found;
     const mustHideTitle =
       signal.source === 'calendar' && found && askedName(signal) !== '' && askedName(found) !== askedName(signal);

@@ -658,14 +658,29 @@ const DAYS: Record<string, Day> = {
       ['21:00', stops, closes(DOCS), usesMicrophone(false)],
     ],
   },
-  'Sunday, two weeks later: a call just before a meeting': {
-    planned: [plan('10:00-11:00', 'Board', inZoom)],
+  'Sunday, two weeks later: a call just before a meeting, and questions that the user answers late': {
+    planned: [
+      plan('10:00-11:00', 'Board', inZoom),
+      plan('14:00-15:00', 'Weekly sync', inTeams),
+      plan('18:00-19:00', 'Demo', inMeet('abc-defg-hij')),
+    ],
     diary: [
       ['09:52', opens(ZOOM), 'Zoom detected'],
       ['09:57', says('disable')],
       // The answer was about the other call.
       ['09:59', closes(ZOOM), 'Start recording Board?'],
       ['10:01', says('disable')],
+      ['13:58', 'Start recording Weekly sync?'],
+      ['14:01', opens(WEEKLY)],
+      // The call lasts longer than planned, and the question simply stays.
+      ['15:10', says('start'), 'records Weekly sync'],
+      ['15:20', stops, closes(WEEKLY)],
+      // The page before the call already uses the microphone. The user joins, and only then answers.
+      ['17:57', usesMicrophone(true)],
+      ['17:58', 'On your calendar now'],
+      ['17:59', opens(MEET)],
+      ['18:00', says('dismiss')],
+      ['19:00', closes(MEET), usesMicrophone(false)],
     ],
   },
 };
