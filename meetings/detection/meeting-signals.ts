@@ -204,7 +204,7 @@ export const hasSameLinkOrName = (one: MeetingSignal, other: MeetingSignal) =>
   isLinkedAlike(one, other) || (nameOf(other) !== '' && nameOf(other) === nameOf(one));
 
 /** Services that name their calls after the event or the caller. */
-const NAMED_CALLS: MeetingSignal['app'][] = ['teams', 'meet'];
+const NAMED_CALLS: MeetingSignal['app'][] = ['teams', 'meet', 'whatsapp'];
 
 const isNamedCall = (signal: MeetingSignal) =>
   signal.source === 'window' && NAMED_CALLS.includes(signal.app) && nameOf(signal) !== '';

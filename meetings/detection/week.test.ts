@@ -109,6 +109,7 @@ const inEdge = (otherTabs: number) => ({
 });
 const [EDGE, EDGE_LATER, EDGE_LAST] = [inEdge(2), inEdge(3), inEdge(4)];
 
+const FAY = inTab('Fay Moss - Video call');
 const BO = asInstalled('Meeting with Bo Berg');
 const CLEO = asInstalled('Meeting with Cleo Cruz');
 const DANA = asInstalled('Meeting with Dana Levi');
@@ -658,10 +659,11 @@ const DAYS: Record<string, Day> = {
       ['21:00', stops, closes(DOCS), usesMicrophone(false)],
     ],
   },
-  'Sunday, two weeks later: a call just before a meeting, and questions that the user answers late': {
+  'Sunday, two weeks later: calls just before and during other meetings, and questions that the user answers late': {
     planned: [
       plan('10:00-11:00', 'Board', inZoom),
       plan('14:00-15:00', 'Weekly sync', inTeams),
+      plan('16:00-17:00', 'Hiring'),
       plan('18:00-19:00', 'Demo', inMeet('abc-defg-hij')),
     ],
     diary: [
@@ -675,6 +677,12 @@ const DAYS: Record<string, Day> = {
       // The call lasts longer than planned, and the question simply stays.
       ['15:10', says('start'), 'records Weekly sync'],
       ['15:20', stops, closes(WEEKLY)],
+      ['15:58', 'Start recording Hiring?'],
+      // A friend calls.
+      ['16:05', opens(FAY), 'Start recording Fay Moss?'],
+      ['16:06', says('start'), 'records Fay Moss - Video call'],
+      ['16:20', stops, closes(FAY), 'Start recording Hiring?'],
+      ['16:21', says('disable')],
       // The page before the call already uses the microphone. The user joins, and only then answers.
       ['17:57', usesMicrophone(true)],
       ['17:58', 'On your calendar now'],
