@@ -38,8 +38,8 @@ function suppressedMeetingsIn(home: string, now: () => number) {
       const record = suppressionFrom(signal, until, startsBy);
       known.push(record);
       if (!isIdentified(record)) return record;
-      const { calendarKey, meetCode, joinUrl } = record;
-      const names = { calendarKey, meetCode, joinUrl, app: '', windowKey: '', key: '', startsBy: record.startsBy };
+      const { calendarKey, meetCode, joinUrl, start } = record;
+      const names = { calendarKey, meetCode, joinUrl, app: '', windowKey: '', key: '', start, startsBy };
       const meetings = [...stored(), { ...names, until: until ?? now() + DAY_MS }];
       try {
         mkdirSync(dirname(path), { recursive: true, mode: 0o700 });

@@ -665,6 +665,7 @@ const DAYS: Record<string, Day> = {
       plan('14:00-15:00', 'Weekly sync', inTeams),
       plan('16:00-17:00', 'Hiring'),
       plan('18:00-19:00', 'Demo', inMeet('abc-defg-hij')),
+      plan('20:00-20:30', 'Drinks', { ...inMeet('abc-defg-hij'), provider: 'outlook' }),
     ],
     diary: [
       ['09:52', opens(ZOOM), 'Zoom detected'],
@@ -687,8 +688,11 @@ const DAYS: Record<string, Day> = {
       ['17:57', usesMicrophone(true)],
       ['17:58', 'On your calendar now'],
       ['17:59', opens(MEET)],
-      ['18:00', says('dismiss')],
+      ['18:00', says('disable')],
       ['19:00', closes(MEET), usesMicrophone(false)],
+      // Has the same link, but is in another calendar.
+      ['19:58', 'Start recording Drinks?'],
+      ['20:01', says('dismiss')],
     ],
   },
 };
