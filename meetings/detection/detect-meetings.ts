@@ -175,8 +175,8 @@ export function createMeetingDetection(outside: Outside) {
         const { signal } = question;
         if (!takeAnswer(question)) return;
         // If the user lets the current recording go on, this is valid for the whole event.
-        if (running) suppressed.snooze(signal, restUntil(signal, now()));
-        else answeredCalls.wasDeclined(signal, suppressed.snooze(signal, snoozeUntil(signal, now())));
+        const until = running ? restUntil(signal, now()) : snoozeUntil(signal, now());
+        answeredCalls.wasDeclined(signal, suppressed.snooze(signal, until));
       },
       disable() {
         const { signal } = question;
