@@ -136,7 +136,9 @@ export function trackRecordedMeetings(from: number, { agreed, eventKey = agreed?
       const startsBy = Math.max(from, Math.min(from + EARLY_MS, now - TOO_LITTLE_MS));
       const isRecorded = ({ signal, at }: Begun) => at <= (signal.key === eventKey ? now : startsBy);
       const meetings = [...begun.values()].filter(isRecorded).map(({ signal }) => signal);
-      return { meetings, startsBy };
+      // If a call was recorded, events without a call are different meetings.
+      const inCall = meetings.filter(({ key, windowKey }) => windowKey || key === eventKey);
+      return { meetings: inCall.length > 0 ? inCall : meetings, startsBy };
     },
   };
 }
