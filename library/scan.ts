@@ -133,8 +133,9 @@ export function createLibraryScan(texts: MeetingTexts, protectAtRest: (path: str
       // JSON file of the user's own, or describe a film that only has another extension.
       const described = localFile(settings, told.get(to)?.video_key);
       const isLeft = described !== null && (described === to || !existsSync(described));
-      for (const pathOf of isDone ? [] : [sidecarPath, narrationFolder, sharesPath]) {
-        // The user may have renamed these files as well.
+      // If the user has renamed the side file as well, what is beside another film with the earlier name is its own.
+      const isOthers = beside === to && existsSync(from);
+      for (const pathOf of isDone || isOthers ? [] : [sidecarPath, narrationFolder, sharesPath]) {
         if ((beside === from && isLeft) || !existsSync(pathOf(to))) moves.push([pathOf(from), pathOf(to)]);
       }
     });
@@ -520,21 +521,22 @@ function renameAll(moves: [from: string, to: string][]): boolean {
     renameSync(path, aside);
     return aside;
   };
-  let isRenamed = false;
-  const late: [from: string, to: string][] = [];
-  for (const [from, to] of moves) {
-    const isThere = existsSync(from);
-    isRenamed ||= isThere;
-    if (isThere && !existsSync(to)) renameSync(from, to);
-    else late.push([isThere ? setAside(from) : '', to]);
-  }
-  for (const [from, to] of late) {
-    // What is still here belonged to a film that is gone. The catalogue has its side file's content, but no narration.
+  // Find out first what there is: after the first move, the files of one film could be taken for those of another.
+  const found = moves.filter(([from]) => existsSync(from));
+  const leaving = new Set(found.map(([from]) => from));
+  for (const [, to] of moves) {
+    if (leaving.has(to)) continue;
+    // This belonged to a film that is gone. The catalogue has its side file's content, but no narration.
     if (statOf(to)?.isFile()) rmSync(to);
     else if (existsSync(to)) setAside(to);
-    if (from) renameSync(from, to);
   }
-  return isRenamed;
+  const late: [from: string, to: string][] = [];
+  for (const [from, to] of found) {
+    if (existsSync(to)) late.push([setAside(from), to]);
+    else renameSync(from, to);
+  }
+  for (const [from, to] of late) renameSync(from, to);
+  return found.length > 0;
 }
 
 const RECORDING_DEFAULTS = {
