@@ -12,11 +12,10 @@ export type FileFacts = { size: number; changedMs: number; isFolder: boolean; in
 
 type KnownFolder = {
   changedMs: number;
-  /** The same as of the look before. */
-  changedBeforeMs: number;
   /** Whether the folder's time is old enough: any later change to its entries is then sure to change it. */
   isSettled: boolean;
   names: ReadonlySet<string>;
+  namesBefore: ReadonlySet<string>;
   /** The same names in lower case. Only made when somebody asks for a name that isn't there. */
   bySmallLetters?: Map<string, string>;
   facts: Map<string, FileFacts>;
@@ -49,8 +48,8 @@ export function createFolderMemory() {
     const files = before
       ? await followFiles(before, folder, names, isSame)
       : { lastSeen: new Map(), renamed: new Map() };
-    const changedBeforeMs = before?.changedMs ?? 0;
-    return { changedMs, changedBeforeMs, isSettled: hasSettled(changedMs), names, facts, ...files };
+    const namesBefore = before?.names ?? NOTHING;
+    return { changedMs, isSettled: hasSettled(changedMs), names, namesBefore, facts, ...files };
   }
 
   /** Returns the path of a file with the capitals that its folder uses. */
@@ -93,9 +92,8 @@ export function createFolderMemory() {
 
     renamed: (folder: string): ReadonlyMap<string, string> => known.get(folder)?.renamed ?? new Map(),
 
-    /** Whether a file was written since the look before. If it was only renamed, it wasn't. */
-    isNew: (path: string): boolean =>
-      (statOf(path)?.mtimeMs ?? 0) > (known.get(dirname(path))?.changedBeforeMs ?? Number.POSITIVE_INFINITY),
+    /** Whether a file was already there at the look before. */
+    wasThere: (path: string): boolean => known.get(dirname(path))?.namesBefore.has(basename(path)) === true,
 
     /**
      * Returns what is known about an entry of these folders, as of the last `look`. Any other path is looked up now.

@@ -373,7 +373,8 @@ type Renaming = {
   isWithSideFiles?: boolean;
   isClosed?: boolean;
   isDeleted?: boolean;
-  isNoticedElsewhere?: boolean;
+  /** What another computer does. */
+  elsewhere?: 'notices it' | 'changes titles';
 };
 test.each<[string, Renaming]>([
   ['the next one gets its name', { renamed: ['Demo Old', 'New Demo'] }],
@@ -388,9 +389,13 @@ test.each<[string, Renaming]>([
   ],
   ['the next one gets its name while Tavlo is closed', { renamed: ['Demo Old', 'New Demo'], isClosed: true }],
   ['the user deletes it, and the next one gets its name', { renamed: ['Demo', 'New Demo'], isDeleted: true }],
-  ['another computer notices that first', { renamed: ['Demo Old', 'New Demo'], isNoticedElsewhere: true }],
+  ['another computer notices that first', { renamed: ['Demo Old', 'New Demo'], elsewhere: 'notices it' }],
+  [
+    'they swap their names after another computer has changed their titles',
+    { renamed: ['Demo Other', 'New Demo', 'Other New'], elsewhere: 'changes titles' },
+  ],
 ])('a recording never plays or deletes the film of another one if %s', async (_, given) => {
-  const { renamed, narrated = 'ab', isWithSideFiles, isClosed, isDeleted, isNoticedElsewhere } = given;
+  const { renamed, narrated = 'ab', isWithSideFiles, isClosed, isDeleted, elsewhere } = given;
   for (const [id, name] of Object.entries({ a: 'Demo', b: 'New' })) {
     const about = { id, video_key: `videos/${name}.mp4`, thumb_key: write(`thumbs/${id}.jpg`) && `thumbs/${id}.jpg` };
     await addRow({
@@ -408,9 +413,12 @@ test.each<[string, Renaming]>([
   symlinkSync(settings.localBucket, otherPlace);
   const otherCatalogue = createCatalogue({ docker: '/nowhere/docker' });
   const other = startLibrary({ ...settings, localBucket: otherPlace }, {}, 0, otherCatalogue);
-  if (isNoticedElsewhere) {
+  if (elsewhere) {
     await other.connection.openCatalogue();
     await other.recordings.listRecordings();
+  }
+  for (const id of elsewhere === 'changes titles' ? ['a', 'b'] : []) {
+    await other.recordings.updateRecording(id, { title: 'Weekly' });
   }
   for (const [from, to] of renamed.map((names) => names.split(' '))) {
     // While Tavlo is closed, the user has to rename the side file as well.
@@ -421,7 +429,7 @@ test.each<[string, Renaming]>([
       else rmSync(path);
     }
   }
-  if (isNoticedElsewhere) await other.recordings.listRecordings();
+  if (elsewhere === 'notices it') await other.recordings.listRecordings();
   if (isClosed) recordings = startLibrary(settings).recordings;
   const played = async (id: string) => {
     const film = mediaPathOf(await recordings.playbackUrl(id));
