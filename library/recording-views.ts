@@ -140,7 +140,8 @@ export function createRecordingViews({ catalogue, reads, settings, scan, work, h
    */
   function withNewName<Row extends StoredParts>(row: Row): Row {
     const place = scan.renamed.get(row.id ?? '');
-    return place && existsSync(place.video_path) ? { ...row, ...place } : row;
+    const isHere = place && place.video_path === localFile(settings(), place.video_key);
+    return isHere && existsSync(place.video_path) ? { ...row, ...place } : row;
   }
 
   /** Returns where a recording's main media file or folder is now, or an empty string if it isn't on this device. */

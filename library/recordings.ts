@@ -18,7 +18,7 @@ import {
   type SignedNotes,
 } from './change-recording';
 import { isMadeOf, type RowToShare } from './current-export';
-import { liesBelow, localFile, namesIn, objectKey, statOf } from './folders';
+import { localFile, namesIn, objectKey, statOf } from './folders';
 import { createLateDeletion } from './late-deletion';
 import { mediaUrl } from './media/media-url';
 import { cleanTitle, freeBaseName } from './naming';
@@ -156,7 +156,8 @@ export function createRecordings({ catalogue, connection, settings, scan, ...giv
     const context = libraryContext();
     let isChanged = false;
     for (const [id, place] of scan.renamed) {
-      if (!liesBelow(context.folder, place.video_path)) continue;
+      // The next account can have a film of the same name, which then has the same id.
+      if (localFile({ localBucket: context.folder }, place.video_key) !== place.video_path) continue;
       const before = await storedRow(id);
       // The film may have been converted meanwhile, or be a copy. The row then names a film with its own side file.
       const isOutdated = (row: RecordingRow) =>
