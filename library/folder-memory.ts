@@ -44,10 +44,12 @@ export function createFolderMemory() {
     if (isSame && before?.isSettled) return before;
     const names = new Set<string>();
     await forEachInSlices(await readdir(folder).catch((): string[] => []), (name) => names.add(name));
-    const facts = isSame ? before.facts : new Map<string, FileFacts>();
     const files = before
       ? await followFiles(before, folder, names, isSame)
-      : { lastSeen: new Map(), renamed: new Map() };
+      : { lastSeen: new Map<string, FileFacts>(), renamed: new Map<string, string>() };
+    // Don't look up each film twice. Side files are about to be renamed with their films.
+    const isKnown = ([name, file]: [string, FileFacts]) => hasSettled(file.changedMs) && !name.endsWith('.json');
+    const facts = isSame ? before.facts : new Map([...files.lastSeen].filter(isKnown));
     const namesBefore = before?.names ?? NOTHING;
     return { changedMs, isSettled: hasSettled(changedMs), names, namesBefore, facts, ...files };
   }
@@ -91,6 +93,16 @@ export function createFolderMemory() {
     },
 
     renamed: (folder: string): ReadonlyMap<string, string> => known.get(folder)?.renamed ?? new Map(),
+
+    knows: (folder: string): boolean => known.has(folder),
+
+    /** Whether a file is still the one that was last seen there. Renamed folders are recognised by what is in them. */
+    isAsSeen(path: string): boolean {
+      const stats = statOf(path);
+      const seen = known.get(dirname(path))?.lastSeen.get(basename(path));
+      const isSame = stats?.size === seen?.size && stats?.mtimeMs === seen?.changedMs;
+      return stats !== undefined && (isSame || stats.isDirectory());
+    },
 
     /** Whether a file was already there at the look before. */
     wasThere: (path: string): boolean => known.get(dirname(path))?.namesBefore.has(basename(path)) === true,
@@ -164,7 +176,9 @@ async function followFiles(before: KnownFolder, folder: string, names: ReadonlyS
     // Tavlo may have encrypted a film since the user has copied it. The copy then looks like the earlier film.
     const isOne = ([earlier, file]: [string, FileFacts]) =>
       isSame(facts, file) && (!now.has(earlier) || facts.inode === file.inode);
-    const [found, ...others] = gone.filter(isOne);
+    const alike = gone.filter(isOne);
+    const same = alike.filter(([, file]) => file.inode === facts.inode);
+    const [found, ...others] = same.length > 0 ? same : alike;
     if (!found || others.length > 0) return;
     // There can be a copy as well.
     if (!renamed.has(found[0]) || facts.inode === found[1].inode) renamed.set(found[0], name);

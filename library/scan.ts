@@ -466,6 +466,8 @@ export function createLibraryScan(texts: MeetingTexts, protectAtRest: (path: str
     spelled: folders.spelled,
     has: folders.has,
     hasOverwritten: folders.hasOverwritten,
+    isAsSeen: folders.isAsSeen,
+    knows: folders.knows,
     recordingsIn,
     places,
     renamed,
