@@ -96,6 +96,12 @@ test("sends to people in Slack one after another, and retries only with those wh
   for (const name of ['noa', 'omar']) {
     await page.getByLabel(/Search people|Add another person/).fill(name);
     await page.locator('.contact-list').getByText(name, { exact: false }).waitFor();
+    // Otherwise Omar would get nothing, although the user has typed his name.
+    if (name === 'omar') {
+      await page.getByRole('button', { name: 'Send', exact: true }).click();
+      await page.getByText('Pick “omar” from the list').waitFor();
+      await page.getByLabel('Add another person').focus();
+    }
     await page.keyboard.press('Enter');
   }
   await page.screenshot({ path: 'build/photos/share-to-slack.png' });
@@ -160,13 +166,15 @@ test('suggests colleagues in Teams who match the last typed text, and lets the u
   await page.getByText('No matches').waitFor();
   await page.getByPlaceholder('Search people').fill('nils');
   await page.locator('.contact-list').getByText('Nils').waitFor();
-  expect(await page.locator('.contact-list > [aria-pressed=true]').textContent()).toContain('Noa');
+  // The user means somebody else now, so Noa must not get the recording.
+  expect(await page.getByRole('button', { name: 'Send', exact: true }).isDisabled()).toBe(true);
+  await page.keyboard.press('Enter');
   await page.screenshot({ path: 'build/photos/share-in-teams.png' });
   await page.getByRole('button', { name: 'Send', exact: true }).click();
   await page.getByRole('button', { name: 'Cancel' }).click();
   await page.getByRole('button', { name: 'Send', exact: true }).waitFor();
   expect(await page.getByRole('alert').count()).toBe(0);
-  expect(await requests('teamsShare')).toMatchObject([[{ userId: 'Noa', userName: 'Noa', recordingId: 'take-1' }]]);
+  expect(await requests('teamsShare')).toMatchObject([[{ userId: 'Nils', userName: 'Nils', recordingId: 'take-1' }]]);
 
   await page.evaluate(() => {
     standIn.answers.teamsShare = () => Promise.reject(new Error('cannot_dm_self'));

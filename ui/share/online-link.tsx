@@ -56,6 +56,7 @@ export function OnlineLink({ recording, onBusy, onResult, onClose }: ShareScreen
     const addresses = [...viewers.map(({ id }) => id), ...(isAddress(typed) ? [typed] : [])];
     const viewerEmails = access === 'users' ? addresses : [];
     if (access === 'users' && !viewerEmails.length) return setError(t('needViewers'));
+    if (access === 'users' && typed && !isAddress(typed)) return setError(t('notPicked', { name: typed }));
     stopping.setError('');
     await send(async () => {
       const consent = { confirmed: true, includeTranscript, retentionDays, access, viewerEmails };
