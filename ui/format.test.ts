@@ -40,7 +40,7 @@ test.each<[LocaleCode, string[], string]>([
   ['de', ['en-US', 'en'], '12. März 2026, 14:05'],
   ['fr', ['fr-CA', 'fr', 'en-US'], '12 mars 2026, 14 h 05'],
   ['zh', ['zh-TW'], '2026年3月12日 14:05'],
-  ['ar', ['ar-EG'], '12 مارس 2026، 2:05 م'],
+  ['ar', ['ar-EG'], '\u206812 مارس 2026، 2:05 م\u2069'],
 ])('formats dates for a window in %s on a system with the languages %j', (locale, languages, shown) => {
   vi.stubGlobal('navigator', { languages });
   expect(formatDateTime('2026-03-12T14:05', locale)).toBe(shown);

@@ -84,7 +84,9 @@ export function formatDate(value: string | number | Date, form: keyof typeof FOR
   dateFormats.set(key, format);
   // A format keeps the time zone in which it was created, but people travel. So the format uses UTC, and the current
   // offset is applied here.
-  return format.format(date.getTime() - date.getTimezoneOffset() * 60_000);
+  const text = format.format(date.getTime() - date.getTimezoneOffset() * 60_000);
+  // Beside an English title, the browser would otherwise show the parts of an Arabic date in different places.
+  return locale === 'ar' ? `\u2068${text}\u2069` : text;
 }
 
 /** Formats the day and the time. An event that takes the whole day has no time, but only a date like `2026-03-12`. */

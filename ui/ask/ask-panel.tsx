@@ -104,7 +104,7 @@ function Thread({ turns, isAsking, onRetry, onOpen }: ThreadProps) {
     <div className="ask-thread" ref={box} aria-live="polite">
       {turns.map((turn) => (
         <div key={turn.id} className="ask-turn">
-          <p className="ask-question">{turn.question}</p>
+          <p className="ask-question own-direction">{turn.question}</p>
           {isPending(turn) && (
             <p className="status-line">
               <span className="spinner" />
