@@ -196,6 +196,11 @@ test("finds yesterday's meeting, even if others have more words in common with t
   const month = Array.from({ length: 22 }, (_, i) => daily(31 - i));
   const [first] = await retrieve(month, asked('What did Omar say about the offer yesterday?'));
   expect(first?.id).toBe('Daily 31');
+  // A call from the phone may have no notes yet.
+  const readTranscript = async () => '[0:03] Ann: I promise a new price.';
+  const call = meeting('Call', '', { date: '2025-12-31', readTranscript });
+  const found = await retrieve([...month.slice(1), call], asked('What did I promise yesterday?'));
+  expect(found[0]).toMatchObject({ id: 'Call', kind: 'transcript' });
 });
 
 test('still adds shorter excerpts if one is too long', async () => {
