@@ -34,6 +34,8 @@ export function createAnsweredCalls(now: () => number) {
      * calendar event.
      */
     wasRecorded(signal: MeetingSignal, record: Suppression) {
+      // Tavlo couldn't see the recorded call, for example on Wayland. One that it sees now is another.
+      if (signal.source === 'calendar' && !signal.physical) record.callIsOver = true;
       const end = () => {
         if (!isIdentified(record)) record.until = now();
         else record.callIsOver = true;
@@ -50,9 +52,6 @@ export function createAnsweredCalls(now: () => number) {
      * same name, so the answer then lasts for a day.
      */
     wasDeclined(signal: MeetingSignal, record: Suppression) {
-      // The question didn't name the event, so the user may have meant the call that they were in. Tavlo asks again once
-      // the event's own call is open.
-      if (signal.source === 'calendar' && signal.shownTitle === '') record.callIsOver = true;
       const end = (since: number) => {
         const isForEvent = signal.source === 'calendar' || signal.certainCall !== undefined;
         const latest = Math.min(since, (signal.openedAt ?? since) + JOINED_EARLY_MS);

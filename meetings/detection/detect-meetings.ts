@@ -2,7 +2,7 @@ import type { RecorderOptions } from '../../capture/recorder/recorder-messages';
 import type { Settings } from '../../core/settings-values';
 import { createAnsweredCalls } from './answered-calls';
 import type { FoundSignals } from './find-signals';
-import { type MeetingSignal, sameMeeting, signalOfRecorder } from './meeting-signals';
+import { isInUnseenCall, type MeetingSignal, sameMeeting, signalOfRecorder } from './meeting-signals';
 import type { PromptAnswers } from './prompt-panel';
 import {
   latestStart,
@@ -21,8 +21,9 @@ import type { SuppressedMeetings } from './suppressed-meetings';
 const LOOK_EVERY_MS = 15_000;
 /** More often while a question is open, so that it disappears soon after its meeting has ended. */
 const LOOK_WHILE_ASKING_MS = 3_000;
-/** How long users may take to join a call. The page before it already uses the microphone, but isn't a call yet. */
-const JOINING_MS = 60_000;
+
+/** A call of which nothing is known. */
+const UNSEEN_CALL: MeetingSignal = { ...signalOfRecorder({ title: 'Meeting' }), key: 'unseen' };
 
 type Outside = {
   settings: () => Pick<Settings, 'meetingDetect' | 'meetingAutoRecord'>;
@@ -57,8 +58,6 @@ type Question = {
   /** The meeting whose recording would end for this one. */
   running: RecorderOptions | null;
   isAnswered: boolean;
-  /** Until when the question may name its event although a program uses the microphone. */
-  namedUntil?: number;
   /** Closes the notification and the panel. If there is no answer yet, this counts as "Not now". */
   close(): void;
 };
@@ -76,6 +75,8 @@ export function createMeetingDetection(outside: Outside) {
     | (ReturnType<typeof trackRecordedMeetings> & { suppressed: SuppressedMeetings; running: RecorderOptions | null })
     | null = null;
   const answeredCalls = createAnsweredCalls(now);
+  /** When the call was opened that Tavlo can't see, and about which the user has answered last. */
+  let answeredUnseenCall: number | undefined;
 
   function mayAsk(): boolean {
     const { meetingDetect, meetingAutoRecord } = settings();
@@ -134,6 +135,7 @@ export function createMeetingDetection(outside: Outside) {
     const askable = signals
       .flatMap((signal) => (signal.possibleCall ? [signal, signal.possibleCall] : [signal]))
       .filter((signal) => shouldPrompt(signal, suppressions, now()))
+      .filter((signal) => !isInUnseenCall(signal) || signal.openedAt !== answeredUnseenCall)
       .filter((signal) => !running || recorded?.isLater(signal) || recorded?.isOther(signal, running));
     const isInCall = signals.some(({ windowKey }) => windowKey);
     return askable.find(({ windowKey }) => windowKey || !isInCall);
@@ -167,20 +169,28 @@ export function createMeetingDetection(outside: Outside) {
   function askAbout(asked: MeetingSignal, suppressed: SuppressedMeetings) {
     const running = runningMeeting();
     const question: Question = { signal: asked, suppressed, running, isAnswered: false, close: () => {} };
+    /** If the question didn't name the event, the answer is about the user's call. Tavlo asks about the event afterwards. */
+    function isAboutUnseenCall(): boolean {
+      if (!isInUnseenCall(question.signal)) return false;
+      answeredUnseenCall = question.signal.openedAt;
+      return true;
+    }
     const answers: PromptAnswers = {
       start() {
-        if (takeAnswer(question)) void record(question);
+        if (!takeAnswer(question)) return;
+        if (isAboutUnseenCall()) question.signal = UNSEEN_CALL;
+        void record(question);
       },
       dismiss() {
         const { signal } = question;
-        if (!takeAnswer(question)) return;
+        if (!takeAnswer(question) || isAboutUnseenCall()) return;
         // If the user lets the current recording go on, this is valid for the whole event.
         const until = running ? restUntil(signal, now()) : snoozeUntil(signal, now());
         answeredCalls.wasDeclined(signal, suppressed.snooze(signal, until));
       },
       disable() {
         const { signal } = question;
-        if (!takeAnswer(question)) return;
+        if (!takeAnswer(question) || isAboutUnseenCall()) return;
         // A declined event isn't offered again, even if it is moved to another time. But if the question didn't name the
         // event, the answer may only be about the call.
         const isNamed = signal.start !== '' && signal.shownTitle === undefined;
@@ -280,15 +290,7 @@ export function createMeetingDetection(outside: Outside) {
     const isInOtherCall = isInCall && !found;
     const mustHideTitle =
       signal.source === 'calendar' && found && askedName(signal) !== '' && askedName(found) !== askedName(signal);
-    if (!isInOtherCall && !mustHideTitle) {
-      // The user has joined the event's call, which may soon be behind another tab.
-      if (isInCall) question.namedUntil = Number.POSITIVE_INFINITY;
-      return;
-    }
-    if (!isInCall) {
-      question.namedUntil ??= now() + JOINING_MS;
-      if (now() < question.namedUntil) return;
-    }
+    if (!isInOtherCall && !mustHideTitle) return;
     withdraw(question);
     const next = nextToAsk(signals, suppressed);
     if (next && mayAsk()) askAbout(next, suppressed);

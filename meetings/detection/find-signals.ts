@@ -4,8 +4,8 @@ import type { Platform } from '../../platform';
 import type { CalendarEvent } from '../calendar-event';
 import { listMeetingWindows } from './browser-tabs';
 import type { ListedWindow } from './call-windows';
-import { buildSignals, type MeetingSignal } from './meeting-signals';
-import { CALL_OVER_AFTER_MS, shouldPrompt } from './prompt-rules';
+import { activeCalendarMeetings, buildSignals, EARLY_MS, type MeetingSignal, withUnseenCall } from './meeting-signals';
+import { CALL_OVER_AFTER_MS } from './prompt-rules';
 import type { SuppressedMeetings } from './suppressed-meetings';
 
 const LISTING_LIMIT_MS = 8_000;
@@ -31,6 +31,8 @@ type Outside = {
 /** Looks for meetings in the calendars, among the open windows and, if the system lists them, in browser tabs. */
 export function createFindSignals({ platform, knownEvents, suppressedMeetings, now }: Outside) {
   let listing: Promise<ListedWindow[]> | null = null;
+  /** Since when another program uses a microphone, as far as Tavlo has looked. */
+  let usedSince: number | undefined;
   const openCalls = new Map<string, { openedAt: number; seenAt: number }>();
 
   /** Notes that a call is open, and returns since when. In a browser, it may have been behind another tab meanwhile. */
@@ -68,13 +70,14 @@ export function createFindSignals({ platform, knownEvents, suppressedMeetings, n
     const suppressions = suppressedMeetings().all();
     const signals = buildSignals(events, [...(windows ?? []), ...tabs], now(), suppressions, openedAt);
     const isSeen = signals.some(({ windowKey }) => windowKey);
+    const isNearEvent = activeCalendarMeetings(events, now(), EARLY_MS).length > 0;
+    // Looks long before an event, because a call that is open by then isn't that of the event.
+    const isMicrophoneInUse = isNearEvent && (await platform.capture.isMicrophoneInUse());
+    usedSince = isMicrophoneInUse ? (usedSince ?? now()) : undefined;
     // The user may be in a call that is behind another tab, or in a program that Tavlo doesn't know.
-    const mayBeInCall =
-      !isSeen &&
-      signals.some((signal) => shouldPrompt(signal, suppressions, now())) &&
-      (await platform.capture.isMicrophoneInUse());
+    const unseenSince = isSeen ? undefined : usedSince;
     return {
-      signals: mayBeInCall ? signals.map((signal) => ({ ...signal, shownTitle: '' })) : signals,
+      signals: unseenSince === undefined ? signals : signals.map(withUnseenCall(unseenSince)),
       windowsKnown: windows !== undefined,
     };
   };

@@ -97,6 +97,8 @@ export const askedName = ({ title, shownTitle = title }: MeetingSignal) => clean
 export function promptFacts(signal: MeetingSignal, endsRecording: boolean): PromptFacts {
   const found = signal.source === 'calendar' ? 'planned' : (serviceOf(signal) ?? 'detected');
   const name = askedName(signal);
+  // The question is about a call of which nothing is known, and not about the event.
+  if (signal.shownTitle === '') return { found: 'detected', name, endsRecording };
   if (!endsRecording) return { found, name, endsRecording };
   return { found, name: shortened(name || withoutBrowser(signal.shownTitle ?? signal.title)), endsRecording };
 }
