@@ -177,7 +177,7 @@ test('replaces only the page, and not the window, if an answer cannot be rendere
   await expect.poll(() => page.locator('.recording-card').count()).toBe(6);
 });
 
-test('keeps the selected recording visible while a search hides it, and shows the next older one after its deletion', async () => {
+test('shows the selected recording only while the search finds it, and the next older one after its deletion', async () => {
   const { page, errors, requests } = await pages.open({}, { query: 'recordings=6' });
   await page.getByRole('button', { name: 'List view' }).click();
   const detail = page.locator('.recording-detail');
@@ -196,10 +196,21 @@ test('keeps the selected recording visible while a search hides it, and shows th
   await page.getByRole('searchbox').fill('');
   await page.locator('[data-id="take-2"] > button').first().click();
   await detail.getByText('Quarterly numbers').waitFor();
+  await detail.getByLabel('Add a note or action').fill('Ask Mina');
   await page.getByRole('searchbox').fill('release');
-  await expect.poll(() => page.locator('.recording-row').count()).toBe(1);
-  await detail.getByRole('button', { name: 'Transcript', exact: true }).click();
+  await detail.getByText('Release 4.2 demo').waitFor();
+  await page.getByRole('searchbox').fill('');
   await detail.getByText('Quarterly numbers').waitFor();
+  await detail.getByText('Ask Mina').waitFor();
+  // The buttons must still be about this recording when its new title no longer matches the search.
+  await page.getByRole('searchbox').fill('quarterly');
+  await expect.poll(() => page.locator('.recording-row').count()).toBe(1);
+  await detail.getByRole('heading').getByRole('button').click();
+  await page.keyboard.press('Control+A');
+  await page.keyboard.type('Results');
+  await page.keyboard.press('Enter');
+  await page.getByText('No recordings match that search.').waitFor();
+  await detail.getByText('Results').waitFor();
 
   // A user who deletes several old recordings must not delete the newest one, too.
   await page.getByRole('searchbox').fill('');
