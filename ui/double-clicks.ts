@@ -15,6 +15,13 @@ const meaningOf = (control: Element | null) =>
  */
 const TREMBLING = { withinMs: 300, fromPixels: 3, toPixels: 12 };
 
+/**
+ * Some people click slowly, or several times on one spot. If the question before a deletion opens with "Delete" exactly
+ * there, they need this long to notice it. Until then, "Delete" ignores them unless they have moved the mouse further than
+ * hands tremble.
+ */
+const NOTICED_AFTER_MS = 1_500;
+
 /** The second click of a double click comes sooner than this. */
 const SECOND_WITHIN_MS = 400;
 let clickedAt = Number.NEGATIVE_INFINITY;
@@ -28,6 +35,9 @@ export async function afterSecondClick(): Promise<void> {
   if (leftMs > 0) await new Promise((resolve) => setTimeout(resolve, leftMs));
 }
 
+const pixelsBetween = (one: MouseEvent, other: MouseEvent) =>
+  Math.hypot(one.screenX - other.screenX, one.screenY - other.screenY);
+
 /**
  * Ignores the second click of a double click if it hits another control than the first one. Otherwise it could answer a
  * question that has just opened under the pointer, or press a button or select a word behind a dialog that has just
@@ -37,15 +47,21 @@ export async function afterSecondClick(): Promise<void> {
 export function ignoreStrayClicks() {
   const ending = new AbortController();
   let hit: Element | null = null;
+  /** The click that has hit it. */
+  let first: MouseEvent | null = null;
   let meant = '';
   let last: MouseEvent | null = null;
   let isRepeated = false;
 
-  function hasTrembled({ timeStamp, screenX, screenY }: MouseEvent): boolean {
-    if (!last || timeStamp - last.timeStamp > TREMBLING.withinMs) return false;
-    const pixels = Math.hypot(screenX - last.screenX, screenY - last.screenY);
+  function hasTrembled(event: MouseEvent): boolean {
+    if (!last || event.timeStamp - last.timeStamp > TREMBLING.withinMs) return false;
+    const pixels = pixelsBetween(event, last);
     return pixels >= TREMBLING.fromPixels && pixels <= TREMBLING.toPixels;
   }
+  const isUnnoticed = (event: MouseEvent) =>
+    first !== null &&
+    event.timeStamp - first.timeStamp < NOTICED_AFTER_MS &&
+    pixelsBetween(event, first) <= TREMBLING.toPixels;
 
   const pass = (event: MouseEvent) => {
     // The keyboard and screen readers click like this. They don't click twice by accident.
@@ -53,9 +69,12 @@ export function ignoreStrayClicks() {
     const control = event.target instanceof Element ? event.target.closest(CONTROLS) : null;
     const meaning = meaningOf(control);
     if (event.type === 'mousedown' || event.detail > 1) {
-      isRepeated = event.detail > 1 || (Boolean(control?.closest('.console')) && hasTrembled(event));
+      isRepeated =
+        event.detail > 1 ||
+        (Boolean(control?.closest('.console')) && hasTrembled(event)) ||
+        (Boolean(control?.matches('.confirming .primary')) && isUnnoticed(event));
     }
-    if (!isRepeated) hit = control;
+    if (!isRepeated) [hit, first] = [control, event];
     const isStray = isRepeated && (control !== hit || meaning !== meant);
     if (event.type === 'click') {
       last = event;

@@ -69,6 +69,30 @@ test('deletes a recording only after a confirmation, and only if its online link
   expect(errors).toEqual([]);
 });
 
+test('deletes nothing if the question opens with "Delete" under the pointer and the user clicks again', async () => {
+  const { page, requests } = await pages.open({}, { query: 'recordings=60' });
+  await page.getByRole('button', { name: 'List view' }).click();
+  const bin = page.locator('.row-actions').getByRole('button', { name: 'Delete' }).last();
+  const confirm = page.getByRole('dialog').getByRole('button', { name: 'Delete' });
+  const middleOf = async (button: typeof bin) => {
+    const { x, y, width, height } = (await button.boundingBox()) ?? expect.fail('This button is not shown.');
+    return { x: x + width / 2, y: y + height / 2 };
+  };
+  await bin.press('Enter');
+  const answer = await middleOf(confirm);
+  await page.keyboard.press('Escape');
+  const { x, y } = await middleOf(bin);
+  await page.locator('.stage').evaluate((stage, by) => stage.scrollBy(0, by), y - answer.y);
+  const spot = { x, y: answer.y };
+  await page.mouse.click(spot.x, spot.y);
+  await page.mouse.click(spot.x, spot.y);
+  expect(await confirm.evaluate((button, { x, y }) => document.elementFromPoint(x, y) === button, spot)).toBe(true);
+  expect(await requests('deleteRecording')).toEqual([]);
+  // A user who moves the mouse to the button has seen the question.
+  await confirm.click({ position: { x: 5, y: 5 } });
+  await expect.poll(async () => (await requests('deleteRecording')).length).toBe(1);
+});
+
 test('ignores a list that was requested before a deletion, and then requests only one more', async () => {
   const { page, requests } = await pages.open({}, { query: 'recordings=6' });
   const cards = page.locator('.recording-card');
