@@ -98,7 +98,7 @@ export function MeetingsAgendaView(props: ScreenProps['meetings']) {
           title={data?.past.find(({ id }) => id === pendingKeep.id)?.title || pendingKeep.title}
           run={run}
           onSaved={(meeting) => {
-            onKeepDone(pendingKeep.id);
+            onKeepDone();
             onOpen(meeting);
             void knownMeetings.load();
           }}

@@ -11,6 +11,7 @@ import { LibraryMismatchScreen } from './library-mismatch-screen';
 import { createMainWindow, type MainWindow } from './main-window';
 import {
   captureLabel,
+  endKeepQuestions,
   goTo,
   livePage,
   livePageShown,
@@ -20,7 +21,6 @@ import {
   onMeetingPages,
   openFromAgenda,
   recordingChanged,
-  removeKeepQuestion,
   shownMeeting,
 } from './main-window-state';
 import { isProcessingCard } from './processing-card';
@@ -321,7 +321,7 @@ function Agenda({ state, mainWindow }: PartProps) {
       {...adAudience(state)}
       account={state.account}
       pendingKeep={state.pendingKeep[0] ?? null}
-      onKeepDone={mainWindow.by(removeKeepQuestion)}
+      onKeepDone={mainWindow.by(endKeepQuestions)}
       processing={state.processing}
       onDismissProcessing={mainWindow.dismissProcessing}
       onDeleted={mainWindow.by(meetingDeleted)}

@@ -305,7 +305,10 @@ export function recordPressed(state: MainWindowState, onboardingShown: boolean):
 export const addKeepQuestion = ({ pendingKeep }: MainWindowState, meeting: MeetingView): Change =>
   pendingKeep.some(({ id }) => id === meeting.id) ? {} : { pendingKeep: [...pendingKeep, meeting] };
 
-export const removeKeepQuestion = ({ pendingKeep }: MainWindowState, meetingId: string): Change => ({
+/** Ends all questions about what to keep, because the answer is the rule from now on. The meetings that wait are kept. */
+export const endKeepQuestions = (): Change => ({ pendingKeep: [] });
+
+const removeKeepQuestion = ({ pendingKeep }: MainWindowState, meetingId: string): Change => ({
   pendingKeep: pendingKeep.filter(({ id }) => id !== meetingId),
 });
 

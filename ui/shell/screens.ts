@@ -23,7 +23,7 @@ export type ScreenProps = {
   meetings: AdAudience & {
     account: AccountView | null;
     pendingKeep: MeetingView | null;
-    onKeepDone: (meetingId: string) => void;
+    onKeepDone: () => void;
     processing: ProcessingCardState | null;
     onDismissProcessing: () => void;
     onDeleted: (meetingId: string) => void;
