@@ -303,7 +303,8 @@ export function createWhisperRuntime({ whisper, readyLimitMs = 90_000, idleMs = 
     perSliceCliBlocked: () => failure.count > 0 && (performance.now() < failure.until || !running()),
     /** Tries another start as soon as that is allowed. Resolves to whether the server runs. */
     async waitForStartRetry(): Promise<boolean> {
-      await wait(Math.max(0, failure.until - performance.now()));
+      // Timers can fire slightly early, and the start would be refused then.
+      while (performance.now() < failure.until) await wait(failure.until - performance.now());
       return ensureStarted();
     },
   };
