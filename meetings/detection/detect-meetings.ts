@@ -2,7 +2,7 @@ import type { RecorderOptions } from '../../capture/recorder/recorder-messages';
 import type { Settings } from '../../core/settings-values';
 import { createAnsweredCalls } from './answered-calls';
 import type { FoundSignals } from './find-signals';
-import { isInUnseenCall, type MeetingSignal, sameMeeting, signalOfRecorder } from './meeting-signals';
+import { isInUnseenCall, type MeetingSignal, sameMeeting, signalOfRecorder, UNSEEN_CALL } from './meeting-signals';
 import type { PromptAnswers } from './prompt-panel';
 import {
   latestStart,
@@ -21,9 +21,6 @@ import type { SuppressedMeetings } from './suppressed-meetings';
 const LOOK_EVERY_MS = 15_000;
 /** More often while a question is open, so that it disappears soon after its meeting has ended. */
 const LOOK_WHILE_ASKING_MS = 3_000;
-
-/** A call of which nothing is known. */
-const UNSEEN_CALL: MeetingSignal = { ...signalOfRecorder({ title: 'Meeting' }), key: 'unseen' };
 
 type Outside = {
   settings: () => Pick<Settings, 'meetingDetect' | 'meetingAutoRecord'>;

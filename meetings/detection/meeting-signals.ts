@@ -327,6 +327,9 @@ export const withUnseenCall =
     return lateMs >= -JOINED_EARLY_MS && lateMs <= LATE_MS ? event : { ...event, openedAt, shownTitle: '' };
   };
 
+/** Stands for such a call when the user records it. */
+export const UNSEEN_CALL: MeetingSignal = { ...signalOfRecorder({ title: 'Meeting' }), key: 'unseen' };
+
 /** Whether the user is in a call that Tavlo can't see, and that was there before this event. */
 export const isInUnseenCall = ({ source, shownTitle }: MeetingSignal) => source === 'calendar' && shownTitle === '';
 

@@ -1,6 +1,13 @@
 import type { RecorderOptions } from '../../capture/recorder/recorder-messages';
 import { peopleInWindowTitle } from '../attendee-names';
-import { EARLY_MS, hasSameLinkOrName, type MeetingSignal, parseTimeMs, signalOfRecorder } from './meeting-signals';
+import {
+  EARLY_MS,
+  hasSameLinkOrName,
+  type MeetingSignal,
+  parseTimeMs,
+  signalOfRecorder,
+  UNSEEN_CALL,
+} from './meeting-signals';
 import { CALL_OVER_AFTER_MS, PRESENT, trackPresence } from './prompt-rules';
 
 /**
@@ -26,9 +33,14 @@ export function trackRecordedMeetings(from: number, { agreed, eventKey = agreed?
   let presence = PRESENT;
   let isOver = false;
 
-  /** If the user has agreed to an offer, only that meeting counts. The answer says nothing about others. */
+  /**
+   * If the user has agreed to an offer, only that meeting counts. The answer says nothing about others. But a call that
+   * Tavlo couldn't see then may have come into sight.
+   */
   const isOfIt = ({ key, windowKey }: MeetingSignal) =>
-    !agreed || key === agreed.key || (windowKey !== undefined && windowKey === agreed.windowKey);
+    !agreed ||
+    key === agreed.key ||
+    (windowKey !== undefined && (agreed === UNSEEN_CALL || windowKey === agreed.windowKey));
 
   function learn(signals: MeetingSignal[], now: number) {
     for (const signal of signals.filter(isOfIt)) {
