@@ -4,7 +4,14 @@ import type { Platform } from '../../platform';
 import type { CalendarEvent } from '../calendar-event';
 import { listMeetingWindows } from './browser-tabs';
 import type { ListedWindow } from './call-windows';
-import { activeCalendarMeetings, buildSignals, EARLY_MS, type MeetingSignal, withUnseenCall } from './meeting-signals';
+import {
+  activeCalendarMeetings,
+  buildSignals,
+  EARLY_MS,
+  fromCalendar,
+  type MeetingSignal,
+  withUnseenCall,
+} from './meeting-signals';
 import { CALL_OVER_AFTER_MS } from './prompt-rules';
 import type { SuppressedMeetings } from './suppressed-meetings';
 
@@ -70,9 +77,12 @@ export function createFindSignals({ platform, knownEvents, suppressedMeetings, n
     const suppressions = suppressedMeetings().all();
     const signals = buildSignals(events, [...(windows ?? []), ...tabs], now(), suppressions, openedAt);
     const isSeen = signals.some(({ windowKey }) => windowKey);
-    const isNearEvent = activeCalendarMeetings(events, now(), EARLY_MS).length > 0;
-    // Looks long before an event, because a call that is open by then isn't that of the event.
-    const isMicrophoneInUse = isNearEvent && (await platform.capture.isMicrophoneInUse());
+    // Looks long before an event, because a call that is open by then isn't that of the event. But not all day during a
+    // holiday, about which there is no question without a call.
+    const mayAskAboutEvent = activeCalendarMeetings(events, now(), EARLY_MS).some(
+      (one) => !fromCalendar(one).needsCall,
+    );
+    const isMicrophoneInUse = mayAskAboutEvent && (await platform.capture.isMicrophoneInUse());
     usedSince = isMicrophoneInUse ? (usedSince ?? now()) : undefined;
     // The user may be in a call that is behind another tab, or in a program that Tavlo doesn't know.
     const unseenSince = isSeen ? undefined : usedSince;
