@@ -60,7 +60,7 @@ export function TeamsPanel({ recording, onBusy, onClose }: ShareScreenProps) {
       onClose();
     });
 
-  // The person who would get the recording stays visible, even if the user searches for somebody else.
+  // The person who would get the recording stays visible, even if the user empties the search.
   const isOutOfSight = chosen && !people.some(({ id }) => id === chosen.id);
   // Microsoft may take long to report its status, and the user is already typing a name.
   const mayBeConnected = status ? status.connected : !error;
