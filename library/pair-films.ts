@@ -3,6 +3,7 @@ import { sidecarPath } from '../core/beside-media';
 import { forEachInSlices } from '../core/for-each-in-slices';
 import { isNoted, noteOf, readNote, sizesOf } from './film-note';
 import type { FileFacts } from './folder-memory';
+import { isLocalFileId } from './scanned-names';
 import type { Sidecar } from './sidecar';
 
 export type Film = { path: string; key: string; facts: FileFacts };
@@ -36,9 +37,10 @@ const isSameTime = (one: number, other: number) => Math.abs(one - other) <= 2_00
 
 /**
  * Finds the film of each side file:
- * 1. the noted film, if it is beside the side file,
- * 2. or else the noted film, which the user has renamed or moved,
- * 3. or else the film beside the side file, which the user has edited since the last look.
+ * 1. the file that was beside it at the last look, wherever that is now,
+ * 2. or else the noted film, if it is beside the side file,
+ * 3. or else the noted film, which the user has renamed or moved,
+ * 4. or else the film beside the side file, which the user has edited since the last look.
  * The other side files have lost their film. It may come back, for example from the trash. `all` are all films in the
  * library, even if only some are to be paired. `before` is what was seen at the last look.
  */
@@ -86,7 +88,9 @@ export async function pairFilms(
   const factsSeen = new Set(before.map(({ size, changedMs }) => `${size} ${changedMs}`));
   const isKnown = ({ facts }: Film) => factsSeen.has(`${facts.size} ${facts.changedMs}`);
 
-  let left = sideFiles;
+  // Tavlo may have taken a film for one of the user's own before its side file came from another computer.
+  const isOfOwnFilm = ({ content }: SideFile) => Number(isLocalFileId(content.id));
+  let left = [...sideFiles].sort((one, other) => isOfOwnFilm(one) - isOfOwnFilm(other));
   async function pair(filmOf: (sideFile: SideFile) => Film | undefined) {
     const without: SideFile[] = [];
     await forEachInSlices(left, (sideFile) => {
@@ -97,6 +101,11 @@ export async function pairFilms(
     left = without;
   }
 
+  // A copy has the same note, and its side file stays when the user deletes the copy.
+  await pair(({ path, last }) => {
+    const alike = last?.sideFile === path ? bySize.get(last.size) : undefined;
+    return alike?.find((film) => isFree(film) && isSameFile(film, last));
+  });
   await pair((one) =>
     beside(one).find((film) => hasItsSize(film, one) && (isOnlyOneOfItsSize(film) || isItsFilm(film, one))),
   );
