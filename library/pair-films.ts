@@ -59,14 +59,11 @@ export async function pairFilms(
   const sizeOf = ({ content, last }: SideFile) => readNote(content.film)?.size ?? last?.size ?? -1;
   const hasItsSize = (film: Film, sideFile: SideFile) => sizesOf(sizeOf(sideFile)).includes(film.facts.size);
   const isOnlyOneOfItsSize = ({ facts }: Film) => bySize.get(facts.size)?.length === 1;
-  const isSameFile = ({ facts }: Film, last?: Seen) =>
-    last !== undefined && isAsSeen(facts, last) && !isCopy(facts, last);
-  const isItsFilm = (film: Film, { content, last }: SideFile) => {
+  const isItsFilm = ({ path, facts }: Film, { content, last }: SideFile) => {
     const note = readNote(content.film);
-    if (isSameFile(film, last)) return true;
-    if (note) return isNoted(film.path, film.facts.size, note);
+    if (note) return isNoted(path, facts.size, note);
     // Earlier versions have noted nothing.
-    return last !== undefined && isSameTime(film.facts.changedMs, last.changedMs);
+    return last !== undefined && isSameTime(facts.changedMs, last.changedMs);
   };
 
   /** Returns the films beside a side file. If there are several, the one that it names comes first. */
@@ -103,8 +100,9 @@ export async function pairFilms(
 
   // A copy has the same note, and its side file stays when the user deletes the copy.
   await pair(({ path, last }) => {
-    const alike = last?.sideFile === path ? bySize.get(last.size) : undefined;
-    return alike?.find((film) => isFree(film) && isSameFile(film, last));
+    if (last?.sideFile !== path) return undefined;
+    const isSameFile = ({ facts }: Film) => isAsSeen(facts, last) && !isCopy(facts, last);
+    return bySize.get(last.size)?.find((film) => isFree(film) && isSameFile(film));
   });
   await pair((one) =>
     beside(one).find((film) => hasItsSize(film, one) && (isOnlyOneOfItsSize(film) || isItsFilm(film, one))),
@@ -124,10 +122,10 @@ export async function pairFilms(
     if (edited) pairs.set(edited, one);
   }
   await pair((one) => {
+    // The side file is from an earlier version, and its film may only come now, for example from a backup.
+    if (sizeOf(one) < 0) return beside(one)[0];
     if (one.last?.isMissing) return undefined;
     const note = readNote(one.content.film);
-    // Both have come into the library together, from an earlier version.
-    if (!one.last && !note) return beside(one)[0];
     return beside(one).find((film) => !isKnown(film) && (!note || !isCopyOfAnother(film)));
   });
   return pairs;
