@@ -33,7 +33,9 @@ export async function moveSideFiles(
 
   // Tavlo was killed while it moved these, or the user has renamed them without the rest.
   await forEachInSlices([...goals.keys(), ...lost], (sideFile) => {
-    if (isWithoutRest(sideFile, library)) moveBeside(sideFile, formerFilm(sideFile), library);
+    // The film beside a lost one belongs to another recording, and mustn't be noted in it.
+    const note = goals.has(sideFile) ? {} : { film: sideFile.content.film };
+    if (isWithoutRest(sideFile, library)) moveBeside(sideFile, formerFilm(sideFile), library, note);
   });
 
   // The film that has got the name also gets the place of the picture.
@@ -137,7 +139,7 @@ function moveBeside(sideFile: SideFile, film: string, library: string, change: P
   }
   // Last, because until then this tells where the rest is.
   const video_key = relative(library, film).replaceAll('\\', '/');
-  sideFile.content = { ...content, ...change, video_key, film: noteOf(film) ?? content.film };
+  sideFile.content = { ...content, film: noteOf(film) ?? content.film, ...change, video_key };
   writeSidecar(sideFile.path, sideFile.content);
 }
 
