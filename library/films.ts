@@ -47,6 +47,8 @@ export function createFilms(folders: FolderMemory, listedAt: ReadonlyMap<string,
    * side files have to move. If `mayMove` is set, they have moved, and the folders have to be read again.
    */
   async function pair(places: MediaFolder[], library: string, mayMove: boolean): Promise<boolean> {
+    // If the drive is away, what was seen is still needed when it comes back.
+    if (!statOf(library)) return false;
     seen ??= readSeen(memory);
     const isHere = ({ sideFile }: Seen) => places.some(({ folder }) => folder === dirname(sideFile));
     const before = seen.filter(isHere);
