@@ -38,8 +38,11 @@ export function createFolderMemory() {
     const { mtimeMs: changedMs, ctimeMs: touchedMs } = stats;
     const before = known.get(folder);
     if (before?.isSettled && before.changedMs === changedMs && before.touchedMs === touchedMs) return before;
+    // If a network drive fails for a moment, this mustn't be remembered as an empty folder.
+    const found = await readdir(folder).catch(() => null);
+    if (!found) return before;
     const names = new Set<string>();
-    await forEachInSlices(await readdir(folder).catch((): string[] => []), (name) => names.add(name));
+    await forEachInSlices(found, (name) => names.add(name));
     return { changedMs, touchedMs, isSettled: hasSettled(changedMs), names, facts: new Map<string, FileFacts>() };
   }
 
