@@ -12,7 +12,7 @@ import { requireLibraryFolder } from '../library/storage';
  * saved.
  */
 export function usableTitle(title: string | undefined): string {
-  if (!title) return 'Meeting';
+  if (!title?.trim()) return 'Meeting';
   const shown = displayTitle(title);
   try {
     cleanTitle(shown);

@@ -51,7 +51,7 @@ test("leaves out characters that folder names can't have, and uses no name twice
   expect(place('Q3: plan/review ').title).toBe('Q3: plan/review');
   const names = [place('Sync'), place('Sync'), place('Sync')].map(({ folder }) => folder.replace(/.*_/, ''));
   expect(names).toEqual([names[0], `${names[0]}-2`, `${names[0]}-3`]);
-  expect(place('???').title).toBe('Meeting');
+  expect([place('???').title, place(' ').title]).toEqual(['Meeting', 'Meeting']);
 });
 
 test('accepts a folder only for its own meeting', () => {
