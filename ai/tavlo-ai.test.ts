@@ -114,6 +114,18 @@ test("switches the service off even if it doesn't answer, and tells it later", a
   await setOptIn(true);
 });
 
+test('stays off if the service has answered an earlier question late', async () => {
+  const { aiCall, readAccess, setOptIn } = open();
+  const recover = services.disturb({ path: '/v1/access', method: 'GET', delayMs: 500 });
+  const late = readAccess();
+  await vi.waitFor(() => expect(accessCalls()).toHaveLength(1));
+  await setOptIn(false);
+  expect(await late).toMatchObject({ enabled: false });
+  expect(await aiCall({ meetings: [] })).toMatchObject({ tavlo: null });
+  recover();
+  await setOptIn(true);
+});
+
 test('reports the work of on-device AI once there is a connection, separately for each account', async () => {
   const { ledger, usage } = open();
   const summary = { title: 'Budget', tags: ['budget'] };

@@ -88,6 +88,8 @@ export function createTavloAi({
 }: Outside) {
   /** The last known state, and when it was found out, by a clock that can't be set. `wasRead` is false for a guess. */
   let known = { userId: '', access: ACCESS_ON, wasRead: false, at: Number.NEGATIVE_INFINITY };
+  /** How often the user has switched the service on or off. */
+  let choices = 0;
 
   const apiBase = () => tavloAiBase(environment);
   const bearer = (token: string) => ({ Authorization: `Bearer ${token}` });
@@ -164,11 +166,16 @@ export function createTavloAi({
     }
     if (last && !fresh && performance.now() - last.at < ACCESS_TTL_MS) return last;
     const before = last?.wasRead ? last.access : lastChoice();
+    const choicesBefore = choices;
+    /** Whether the user has switched it on or off while the answer was on its way. */
+    const isOutdated = () => choices !== choicesBefore && known.userId === userId;
     try {
       if (!(await account.accessToken(userId))) return remember({ ...ACCESS_ON, signedIn: false }, false, userId);
       const answer = await askForAccess(userId, 'GET');
+      if (isOutdated()) return known;
       return remember({ ...ACCESS_ON, ...answer, enabled: answer.enabled === true }, true, userId);
     } catch {
+      if (isOutdated()) return known;
       return { ...remember(before, last?.wasRead ?? false, userId), wasRead: false };
     }
   }
@@ -251,6 +258,7 @@ export function createTavloAi({
     async setOptIn(optIn: boolean): Promise<TavloAiAccess> {
       const userId = account.signedInUserId();
       const choice = forAccount();
+      choices += 1;
       choice.save({ tavloAiOffToTell: !optIn, ...(!optIn && flagsFromTavloAi(false)) });
       if (!optIn) {
         remember(ACCESS_OFF, true, userId);
