@@ -16,7 +16,10 @@ const plain = (typed: string) => typed.normalize('NFKC').replace(/\p{Cf}/gu, '')
  */
 export function plainAddress(typed: string): string {
   const address = plain(typed).toLowerCase().replaceAll('i\u0307', 'i').trim();
-  return /<(\S+@\S+)>$/.exec(address)?.[1] ?? address.replace(/^mailto:([^?]*).*/, '$1');
+  const [, named = ''] = /<(\S+@\S+)>$/.exec(address) ?? [];
+  // A list of people stays as it is. Otherwise, only the last of them would be invited, and nobody would notice.
+  const isOnlyOne = named && !/\S@\S/.test(address.replaceAll(named, ''));
+  return isOnlyOne ? named : address.replace(/^mailto:([^?]*).*/, '$1');
 }
 
 /** Returns a code from an email, which may have been copied together with blanks. */
