@@ -12,3 +12,10 @@ export async function collapseTranscript(transcript: string): Promise<string> {
   });
   return lines.join('\n');
 }
+
+/**
+ * Does the same for a summary, but keeps its lists. Blanks at the beginning of a line make it a part of the item above,
+ * and nobody speaks in "It moves to June. Reason: the app is late."
+ */
+export const collapseSummary = (summary: string) =>
+  summary.trim() && summary.replace(/\S.*\S/g, (text) => collapseLine(text));

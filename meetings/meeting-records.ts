@@ -2,7 +2,7 @@ import { existsSync, lstatSync, realpathSync } from 'node:fs';
 import { rm, rmdir } from 'node:fs/promises';
 import { basename, dirname, join, resolve } from 'node:path';
 import { type LibraryContext, requireUnchangedAccount } from '../account/library-context';
-import { collapseTranscript } from '../ai/collapse-transcript';
+import { collapseSummary, collapseTranscript } from '../ai/collapse-transcript';
 import { wasMeetingPrivate } from '../ai/made-in-private';
 import { EMPTY_NOTES_SECTION, isMeetingNotes } from '../ai/notes-document';
 import { detectSummaryWriter, mayReplaceSummary } from '../ai/replace-summary';
@@ -520,7 +520,7 @@ export function createMeetingRecords({ catalogue, reads, folders, settings, tags
   }
 
   async function mapMeeting(row: Meeting): Promise<MeetingView> {
-    const [transcript, summary] = [await collapseTranscript(row.transcript), await collapseTranscript(row.summary)];
+    const [transcript, summary] = [await collapseTranscript(row.transcript), collapseSummary(row.summary)];
     const meta = folders.metaOf(row.folder_path);
     return {
       ...factsOf(row, meta),
