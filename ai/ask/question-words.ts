@@ -55,7 +55,8 @@ const capitalised = (text: string) =>
  * "What does Will want?" and "Who is May?", keep their capital letter.
  */
 export function subjectOf(question: string): string[] {
-  const languages = languagesOf(question);
+  // "Any news on bo" has as many Polish stop words as English ones, and "bo" is one of them.
+  const languages = isEnglish(question) ? ['en'] : languagesOf(question);
   const isStopWord = (word: string, of = languages) =>
     stopWords().some(({ language, words }) => of.includes(language) && words.has(word));
   // In English, a reunion is a subject, and `terms` leaves out "meeting".

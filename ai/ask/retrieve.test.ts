@@ -248,8 +248,10 @@ test.each([
   // In some language, these are stop words.
   ['What did Ann say?', 'Ann'],
   ["Bo's tasks", 'Bo'],
+  ['any news on bo?', 'Bo'],
   ['Was haben wir vorgestern besprochen?', 'Messeplanung'],
   ['co było w środę', 'Messeplanung'],
+  ['Was am Mittwoch?', 'Messeplanung'],
   ['¿Qué se dijo el 6 de enero?', 'Termin mit der Bank'],
   ['ماذا قلنا أمس؟', 'Weekly'],
   ['上周五的会讲了什么？', '预算会议'],
