@@ -38,7 +38,7 @@ const NOTICED_AFTER_MS = 1_000;
 const CLOSES_AFTER_MS = 4_000;
 
 /** The second click of a double click comes sooner than this. */
-const SECOND_WITHIN_MS = 400;
+export const SECOND_WITHIN_MS = 400;
 let clickedAt = Number.NEGATIVE_INFINITY;
 
 /**

@@ -236,7 +236,8 @@ export function createRecordingBar(parts: Outside) {
       broadcastRecordingBarVisible();
     }
     placeOverlay(on);
-    window.setClickThrough(!on);
+    // After a stop, the page takes the mouse, but may only say so after the second click of a double click on "Stop".
+    window.setClickThrough(!on && state.recorder?.status.phase !== 'saving');
     bridge.push(window, 'onDrawMode', on, on ? barOnPage() : null);
     // The keyboard stays with the program below, so that the user can go on to the next slide with the pen in hand.
     if (isOnScreen()) bringToFront(window);

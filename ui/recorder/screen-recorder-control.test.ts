@@ -132,8 +132,12 @@ test('counts down, measures the time without pauses and sleep, and closes when t
   await afterSeconds(1);
   await recorder.control({ action: 'pause' });
   expect(recorder.status()).toMatchObject({ phase: 'recording', paused: true, elapsed: 3000 });
-  await recorder.control({ action: 'stop', source: 'tray' });
+  await recorder.control({ action: 'stop', source: 'overlay' });
   expect(recorder.status()).toMatchObject({ phase: 'saving', error: '' });
+  // The second click of a double click on "Stop" must still hit the bar, and not the program below.
+  await afterSeconds(0.3);
+  expect(recorder.calls).not.toContain('recorderDone');
+  await afterSeconds(0.1);
   expect(recorder.calls).toContain('recorderDone');
 });
 
@@ -226,6 +230,7 @@ test('saves the same capture when the user tries again after a failure, instead 
   expect(recorder.status()).toMatchObject({ phase: 'error', error: 'Connect the drive.', kept: true });
   answers.finishRecording = { id: 'one' };
   await recorder.control({ action: 'retry' });
+  await afterSeconds(1);
   expect(recorder.captures).toHaveLength(1);
   expect(recorder.calls).toContain('recorderDone');
 });
