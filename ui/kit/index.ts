@@ -6,6 +6,6 @@ export { Field, ToggleState } from './field';
 export { Icon } from './icon';
 export { ICON_PATHS, type IconName } from './icon-paths';
 export { Menu } from './menu';
-export { ConfirmDialog, Modal } from './modal';
+export { ConfirmDialog, Modal, useAwayFromPointer } from './modal';
 export { type Service, ServiceMark, SlackAddButton } from './service-mark';
 export { showSnack } from './snack';

@@ -58,7 +58,7 @@ export type ConfirmDialogProps = {
  * Moves a dialog that opens with this button under the mouse, so that its text is there instead. Otherwise, people who
  * click on one spot again, for example on a bin, would confirm a question that they haven't read.
  */
-function useAwayFromPointer() {
+export function useAwayFromPointer() {
   const button = useRef<HTMLButtonElement>(null);
   useLayoutEffect(() => {
     const pointer = pointerPlace();

@@ -6,7 +6,7 @@ import { isAddress, SHARE_RETENTION_DAYS } from '../../sharing/share-options';
 import { bridge } from '../bridge';
 import { errorMessageOr } from '../error-text';
 import { formatDateTime, formatList } from '../format';
-import { Button, ChoiceRow, showSnack } from '../kit';
+import { Button, ChoiceRow, showSnack, useAwayFromPointer } from '../kit';
 import { isAiFolder } from '../library/recording-texts';
 import { useLocale } from '../locale';
 import { useAnswer } from '../use-answer';
@@ -155,11 +155,19 @@ export function OnlineLink({ recording, onBusy, onResult, onClose }: ShareScreen
       {access === 'users' && <Viewers picked={viewers} onChange={pick} query={query} onQuery={setQuery} />}
       <ErrorLine>{error}</ErrorLine>
       <div className="row">
-        <Button disabled={stopping.sending} onClick={create}>
-          {t('createLink')}
-        </Button>
+        <CreateButton disabled={stopping.sending} onClick={create} />
       </div>
     </>
+  );
+}
+
+/** Never appears under the pointer: a double click on "Create online link" would skip the notices and choices. */
+function CreateButton(props: { disabled: boolean; onClick: () => void }) {
+  const { t } = useLocale();
+  return (
+    <Button ref={useAwayFromPointer()} {...props}>
+      {t('createLink')}
+    </Button>
   );
 }
 
