@@ -98,7 +98,8 @@ export function createCalls(now: () => number) {
     // In a browser, the call may only have been behind another tab. It may be missing for long if something besides its
     // program shows that it's the same, and if the user hasn't joined another call there since.
     const goesOn = match ? !isOver : meetCodeOf(window) !== '';
-    const isNamed = cleanMeetingName(window.title) !== '';
+    // If the same person calls again, the title is the same, but the call uses the microphone anew.
+    const isNamed = cleanMeetingName(window.title) !== '' && !(microphone && microphone.since > seenAt);
     const isFollowed = calls.some((other) => other.window?.app === window.app && other.openedAt > seenAt);
     return at - seenAt <= ((goesOn || isNamed) && !isFollowed ? BREAK_MS : CALL_OVER_AFTER_MS);
   }
