@@ -72,6 +72,8 @@ export function createCalls(now: () => number) {
     return call;
   }
 
+  const isEventOver = ({ match }: Call) => match !== undefined && match.event.endsAt <= at;
+
   /** Notices that another program has begun to listen to a microphone, or has stopped. */
   function listen(streams: string[] | undefined) {
     const isInUse = microphone !== undefined && streams?.includes(microphone.stream) === true;
@@ -91,7 +93,7 @@ export function createCalls(now: () => number) {
     if (!call.window) return call === microphone?.call && at - call.openedAt <= CALL_OVER_AFTER_MS;
     if (!call.titles.has(window.key) && !hasSimilarTitle(call.window, window)) return false;
     const { match, seenAt } = call;
-    const isOver = match !== undefined && match.event.endsAt <= at;
+    const isOver = isEventOver(call);
     // In Zoom, the next call can follow within seconds, and looks the same. Only its stream is another one.
     if (call.isVisible) return window.inBrowser || !isOver || !isReplaced;
     if (!window.inBrowser) return at - seenAt <= REOPENED_AFTER_MS && !(microphone && microphone.since > seenAt);
@@ -120,11 +122,12 @@ export function createCalls(now: () => number) {
 
   /**
    * Some programs close the microphone while the user is muted, and open another stream later. Returns the hidden call
-   * that has probably gone on meanwhile. If another event begins, the user is rather in the next call.
+   * that has probably gone on meanwhile. If its event is over or another one begins, the user is rather in the next call.
    */
   function callAfterMute(planned: PlannedMeeting[]): Call | undefined {
     const isHidden = ({ window, seenAt }: Call) => window?.inBrowser !== false && at - seenAt <= CALL_OVER_AFTER_MS;
     const last = calls.findLast(isHidden);
+    if (last && isEventOver(last)) return;
     const begins = (event: PlannedMeeting) => !event.needsCall && isOwnCall({ event, reason: 'program' }, at);
     const next = planned.find((event) => begins(event) && !isSameEvent(event, last?.match?.event));
     return next ? undefined : last;
