@@ -50,13 +50,17 @@ export type Sight = {
   microphones: string[] | undefined;
 };
 
+type Microphone = { stream: string; since: number; call?: Call };
+
 export function createCalls(now: () => number) {
   let calls: Call[] = [];
   /**
    * The stream from a microphone that was opened last, and the call that uses it. Programs that always listen have
    * opened theirs before.
    */
-  let microphone: { stream: string; since: number; call?: Call } | undefined;
+  let microphone: Microphone | undefined;
+  /** The one before, which is still open. The last one may only be for a voice message during the call. */
+  let earlier: Microphone | undefined;
   /**
    * Whether one stream has ended and another has begun since the last look. Then the user is in the next call. A program
    * that closes its stream while the user is muted opens the next one later.
@@ -74,17 +78,25 @@ export function createCalls(now: () => number) {
 
   const isEventOver = ({ match }: Call) => match !== undefined && match.event.endsAt <= at;
 
+  /** Whether the user is probably still in this call. A program that always listens has no window and no event. */
+  const mayGoOn = (call: Call) => call.isVisible || (call.match ? !isEventOver(call) : call.window?.inBrowser === true);
+
   /** Notices that another program has begun to listen to a microphone, or has stopped. */
   function listen(streams: string[] | undefined) {
-    const isInUse = microphone !== undefined && streams?.includes(microphone.stream) === true;
+    const isOpen = (one?: Microphone) => one !== undefined && streams?.includes(one.stream) === true;
+    const isInUse = isOpen(microphone);
     const newStream = streams?.findLast((one) => !knownStreams.includes(one));
     isReplaced = newStream !== undefined && microphone !== undefined && !isInUse;
     knownStreams = streams ?? knownStreams;
     if (newStream) {
       // If the open call still uses the last stream, the new one is that of the next call, whose page is in another tab.
       const isOfNext = isInUse && microphone?.call?.isVisible;
+      earlier = isInUse ? microphone : undefined;
       microphone = { stream: newStream, since: at, call: isOfNext ? open() : undefined };
-    } else if (!isInUse) microphone = undefined;
+    } else if (!isInUse) {
+      microphone = isOpen(earlier) && earlier?.call && mayGoOn(earlier.call) ? earlier : undefined;
+      earlier = undefined;
+    }
   }
 
   /** Whether this window shows a call that Tavlo knows. It may have been missing for a while. */
