@@ -102,7 +102,8 @@ export function eventOfCall(
   // The reason counts most, then whether the event begins soon, and then what the user has answered (0 to 2).
   const doubts = ({ event, reason }: EventOfCall) =>
     REASONS.indexOf(reason) * 10 + (event.startsAt - now > JOINED_EARLY_MS ? 3 : 0) + doubtsAbout(event);
-  const [best = current] = fitting.sort(
+  // While only the microphone showed the call, its event was just a guess.
+  const [best = isNew ? undefined : current] = fitting.sort(
     (one, other) => doubts(one) - doubts(other) || byDistance(openedAt)(one.event, other.event),
   );
   return best;
