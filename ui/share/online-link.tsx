@@ -127,6 +127,7 @@ export function OnlineLink({ recording, onBusy, onResult, onClose }: ShareScreen
           onChange={({ target }) => setWantsTranscript(target.checked)}
         />
         {t('includeTranscript')}
+        {!isFolder && !recording.has_transcript && <span className="quiet">{t('noTranscription')}</span>}
       </label>
       <ChoiceRow
         value={retentionDays}
