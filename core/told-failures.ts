@@ -6,6 +6,7 @@ export const told = {
   signInCancelled: ['SIGN_IN_CANCELLED', 'Sign-in was cancelled.'],
   slackSignInCancelled: ['SIGN_IN_CANCELLED', 'Slack sign-in was cancelled.'],
   signInSuperseded: ['SIGN_IN_SUPERSEDED', 'Sign-in was restarted.'],
+  slackSignInSuperseded: ['SIGN_IN_SUPERSEDED', 'Slack sign-in was restarted.'],
   approvalNeeded: [
     'APPROVAL_NEEDED',
     'Not connected. If Microsoft says that an administrator has to approve Tavlo, ask yours, then connect again.',

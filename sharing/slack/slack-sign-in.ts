@@ -140,7 +140,7 @@ export function createSlackSignIn(outside: Outside) {
 
   /** Waits for the answer that the server receives. Only one sign-in can wait at a time. */
   function hear(state: string, restarts: boolean): Promise<string> {
-    waiting?.fail(userError('SIGN_IN_SUPERSEDED', 'Slack sign-in was restarted.'));
+    waiting?.fail(userError(...told.slackSignInSuperseded));
     return new Promise((resolve, reject) => {
       const settle = () => {
         clearTimeout(timer);
@@ -165,7 +165,7 @@ export function createSlackSignIn(outside: Outside) {
 
   /** Another copy of the program uses the port, and stores the code where all copies can read it. */
   async function lookForCode(verifier: string): Promise<SignInCode> {
-    looking?.abort(userError('SIGN_IN_SUPERSEDED', 'Slack sign-in was restarted.'));
+    looking?.abort(userError(...told.slackSignInSuperseded));
     const mine = new AbortController();
     looking = mine;
     for (let waited = 0; waited < waitMs; waited += LOOK_EVERY_MS) {

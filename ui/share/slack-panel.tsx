@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react';
 import { bridge } from '../bridge';
-import { isSignInCancelled } from '../error-text';
+import { isSignInOver } from '../error-text';
 import { formatList } from '../format';
 import { SlackAddButton, showSnack } from '../kit';
 import { useLocale } from '../locale';
@@ -32,7 +32,7 @@ export function SlackPanel({ recording, onBusy, onClose }: ShareScreenProps) {
       await bridge().slackConnect('', true);
       await Promise.all([readStatus(), search.again()]);
     } catch (failure) {
-      if (!isSignInCancelled(failure)) setError(slackErrorMessage(failure, t));
+      if (!isSignInOver(failure)) setError(slackErrorMessage(failure, t));
     }
     setConnecting(false);
   }
