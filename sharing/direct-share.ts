@@ -67,7 +67,10 @@ export function createDirectShare({ recordings, settings, libraryContext, notCon
       const fileName = fileNameFor(title, file.extension);
       const sent = await send({ file, fileName, title, signal, beforeSending });
       // The message has been sent, but another account must not remember it.
-      if (isAccountUnchanged(libraryContext, began)) await remember(sent, began);
+      if (isAccountUnchanged(libraryContext, began)) {
+        // This can fail, for example on a full disk. An error would make the user send the recording again.
+        await remember(sent, began).catch((error) => console.warn('tavlo: who got a recording is not stored', error));
+      }
       return sent;
     });
   };

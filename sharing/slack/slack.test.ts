@@ -126,6 +126,10 @@ test('sends a recording as a message from the user, and remembers who got it', a
   const text = `${typed}\n\n_All_ of *A* *B*\n\n${address} here (${link}) *Ann*’s 请看 *重点* ，谢谢`;
   expect(services.slackMessages().at(-1)).toMatchObject({ text });
 
+  // The message has arrived, so this is no failure.
+  vi.spyOn(library.catalogue, 'run').mockRejectedValueOnce(new Error('database or disk is full'));
+  expect(await slack.share()).toMatchObject({ self: false });
+
   services.disturb({ path: '/api/conversations.open', status: 500, answer: {}, times: 1 });
   await expect(slack.share()).rejects.toThrow('Slack could not do that.');
 
