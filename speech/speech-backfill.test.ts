@@ -68,6 +68,16 @@ test('transcribes again only what the pass has missed', async () => {
   expect(good.windows).toEqual([]);
 });
 
+test('fails on a full disk, where the pass may have stored only the beginning of its text', async () => {
+  await backfilled(12_000, [start, lost, end], [start]);
+  const outside = {
+    transcribeWindow: () => Promise.reject(new Error('ENOSPC: no space left on device, write')),
+    ensureStarted: async () => true,
+  };
+  const working = backfillSpeechWindows(asSegments([start]), wavPath, folder, {}, outside);
+  await expect(working).rejects.toThrow('no space left');
+});
+
 test.each([
   ['the beginning', [0], ''],
   ['the middle', [1], ''],
