@@ -419,14 +419,20 @@ test('keeps recordings private on other computers with the same catalogue', asyn
   const [{ id = '' } = {}] = await here.recordings.listRecordings();
   await here.recordings.changeRecording(here.libraryContext(), id, () => ({ transcript: TALK }));
   await addMeeting('secret', 1, TALK);
+  await addMeeting('prepared', 1, TALK);
   choose(IN_THE_OPEN);
   await here.close();
   rmSync(folder, { recursive: true });
-  mkdirSync(join(folder, 'library'), { recursive: true });
+  // Before the meeting, the user has written notes for it on this computer, and not in private.
+  const notes = join(folder, 'library', 'Meetings', 'prepared');
+  mkdirSync(notes, { recursive: true });
+  writeFileSync(join(notes, 'meeting.json'), '{"id":"prepared","notes_only":true,"private":false}');
   here = await start(address);
   await askForRecording(id);
   const clicked = here.meetings.requests.generateMeetingSummary('secret', { byUser: true, withTavloAi: true });
   await expect(clicked).rejects.toThrow('This meeting is on another computer.');
+  await askForMeeting('prepared');
+  await here.ai.requests.meetingAsk('What happens on Friday?');
   await askForAnother();
   expect(sent.join()).toContain('fence');
   expect(sent.join()).not.toMatch(SECRET);
