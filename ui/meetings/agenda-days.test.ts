@@ -28,13 +28,14 @@ test('starts with the next events of today, and ends with the oldest meetings', 
       meeting('second take', '2026-03-09T09:20:00', ' yesterday '),
       meeting('long ago', '2026-02-28T09:00:00'),
       { ...meeting('only looked at', '2026-03-15', 'last day'), ...untouched },
+      { ...meeting('notes at home', '2026-03-09T09:00:30', 'yesterday'), ...untouched, has_notes: true },
     ],
     now,
   );
   expect(days.map(({ key, items }) => [key, ...items.map(nameOf)])).toEqual([
     ['2026-03-10', 'at four', 'at two', 'live', 'early'],
     ['2026-03-15', 'last day'],
-    ['2026-03-09', 'yesterday+second take', 'first take'],
+    ['2026-03-09', 'yesterday+second take', 'notes at home', 'first take'],
     ['2026-02-28', 'long ago'],
   ]);
 });
