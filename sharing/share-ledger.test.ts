@@ -79,6 +79,16 @@ test('a new catalogue gets the lists that are beside the films, even if one is s
   ]);
 });
 
+test('a link stays revoked that another computer has revoked, although it is still beside the film', async () => {
+  const watch_url = 'https://tavlo.test/watch/1';
+  const about = { channel: 'link' as const, name: 'Online link', url: watch_url };
+  await ledger.rememberRecordingShare(library.libraryContext(), 'alone', about);
+  const links = [{ id: 'ended', recording_id: 'alone', admin_share_id: 'page', watch_url }];
+  writeFileSync(join(videos, 'alone.mp4.shares.json'), JSON.stringify({ shares: [], links }));
+  await openLedger().sharedWithForAll(await library.recordings.listRecordings());
+  expect(await library.catalogue.all("SELECT id FROM share_links WHERE id = 'ended'")).toEqual([]);
+});
+
 test('a new catalogue gets all shares of a library in a few writes, each recording with all of its own', async () => {
   const listed = Array.from({ length: 150 }, (_, index) => ({
     id: `many-${index}`,
