@@ -1,6 +1,8 @@
 import { createHash } from 'node:crypto';
+import { noteOf } from './film-note';
 import type { NarrationTimes } from './narration';
 import type { RecordingAnnotation, RecordingRow, RecordingView } from './recording-view';
+import { isLocalFileId } from './scanned-names';
 
 /** Everything that an export adds to the film. */
 export type ExportContent = Pick<RecordingView, 'voiceover_key' | 'mix_original'> & {
@@ -34,6 +36,21 @@ const fingerprint = (
  */
 export const contentFingerprint = (content: ExportContent) => fingerprint(content, Math.round);
 
-/** Whether the export with this mark was made from this content. Earlier versions didn't round the times. */
-export const isMadeOf = (mark: string, content: ExportContent) =>
-  [contentFingerprint(content), fingerprint(content, (ms) => ms)].includes(mark);
+/**
+ * Returns the mark of an export. The user may edit films from elsewhere in another program, so their exports also note
+ * what the film was.
+ */
+export function exportMark(id: string, content: ExportContent, film: string): string {
+  const filmMark = isLocalFileId(id) ? noteOf(film)?.mark : undefined;
+  return [contentFingerprint(content), filmMark].filter(Boolean).join(' ');
+}
+
+/**
+ * Whether the export with this mark was made from this content and film. Earlier versions didn't round the times. If
+ * the film is missing, only the content counts.
+ */
+export function isMadeOf(mark: string, content: ExportContent, film: string): boolean {
+  const [made = '', filmMark] = mark.split(' ');
+  if (filmMark && film && noteOf(film)?.mark !== filmMark) return false;
+  return [contentFingerprint(content), fingerprint(content, (ms) => ms)].includes(made);
+}

@@ -7,7 +7,7 @@ import type { QuitBlockers } from '../core/quit-blockers';
 import { readJsonRecord, writeStateFileSync } from '../core/state-file';
 import { codeOf, userError } from '../core/user-error';
 import { workingFolder } from '../core/working-folder';
-import { contentFingerprint } from './current-export';
+import { exportMark } from './current-export';
 import { ensureLocal } from './folders';
 import { type ExportFrame, exportFilm, type Voice } from './media/export-film';
 import { CONCURRENCY } from './media/library-mp4';
@@ -163,6 +163,7 @@ export function createExports({
     if (!film) throw userError('NOT_ON_THIS_DEVICE', 'This capture is not on this device.');
     const mixOriginal = Boolean(row.mix_original);
     const content = { annotations, narration, voiceover_key: row.voiceover_key ?? '', mix_original: mixOriginal };
+    const of = exportMark(row.id, content, film);
     // Make the export on the drive where it will be stored, which needs the space anyway.
     const path = join(library, 'exports', `.${safeFileId(row.id)}-${randomUUID()}.mp4`);
     const destination = `${path}.tavlo-part`;
@@ -183,7 +184,7 @@ export function createExports({
         },
       });
       renameSync(destination, path);
-      return { path, of: contentFingerprint(content) };
+      return { path, of };
     } finally {
       rmSync(destination, { force: true });
     }

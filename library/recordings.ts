@@ -138,7 +138,7 @@ export function createRecordings({ catalogue, connection, settings, scan, ...giv
       voiceover_key: row.voiceover_key ?? '',
       mix_original: Boolean(row.mix_original),
     };
-    return isMadeOf(row.export_made_of, content);
+    return isMadeOf(row.export_made_of, content, video);
   }
 
   // --- Changing -----------------------------------------------------------------------------------------------------
