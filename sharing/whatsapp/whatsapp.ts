@@ -73,7 +73,8 @@ export function createWhatsApp(parts: WhatsAppParts) {
   /** Deletes files that were made from an older version of the film, or under an earlier title. */
   async function removeOutdated(manifest: string, libraryFile: string) {
     const [made, film] = await Promise.all([manifest, libraryFile].map((path) => stat(path).catch(() => null)));
-    const isOutdated = !made || (film?.mtimeMs ?? 0) > made.mtimeMs;
+    // An earlier version that has replaced the film keeps its `mtimeMs`.
+    const isOutdated = !made || (film?.ctimeMs ?? 0) > made.mtimeMs;
     if (!isOutdated) return;
     const folder = dirname(manifest);
     await Promise.all((await readdir(folder)).map((name) => rm(join(folder, name), { force: true })));
