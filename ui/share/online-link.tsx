@@ -196,7 +196,9 @@ function Viewers({ picked, onChange, query, onQuery }: ViewersProps) {
       query={query}
       onQuery={onQuery}
       onPick={(person) => {
-        onChange([...picked, person]);
+        const isNamesake = ({ id, name }: PickedPerson) =>
+          id !== person.id && searchKey(name) === searchKey(person.name);
+        onChange([...picked, { ...person, hasNamesake: members.some(isNamesake) }]);
         onQuery('');
       }}
       onRemove={({ id }) => onChange(picked.filter((person) => person.id !== id))}
