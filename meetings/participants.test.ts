@@ -134,6 +134,17 @@ test('applies the names that were given while a summary was written, but no earl
   expect(applyNameDecisions(['Ann', 'Bo'], corrected)).toEqual(['Ann Lee', 'Bo']);
 });
 
+test('changes a first name in the summary, but not in the full name of somebody else', () => {
+  const summary = '- Omar Haddad calls the bank.\n- Omar sends the plan.';
+  const texts = { transcript: TALK, summary, attendees: ['Omar Haddad', 'Omar'] };
+  expect(renameVoice(texts, NOTHING_SAID, 'Omar', 'Omar Said').summary).toBe(
+    '- Omar Haddad calls the bank.\n- Omar Said sends the plan.',
+  );
+  expect(decidePerson(texts, NOTHING_SAID, 'Omar', 'dismiss').summary).toBe(
+    '- Omar Haddad calls the bank.\n- A participant sends the plan.',
+  );
+});
+
 test('removes a person from all texts, but not words that only look like the name', () => {
   const texts = {
     transcript: `Participants: Ann Lee, Will\n\n[0:01] Will: We will ship it.`,
