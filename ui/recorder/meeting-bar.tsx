@@ -218,6 +218,7 @@ function FailedStart({ message, control }: { message: string; control: MeetingRe
   return (
     <div className="on-screen-centre">
       <div className="recorder-card" role="alert">
+        <b>{t('notRecording')}</b>
         <p>{translateEnglish(message, t)}</p>
         <div className="row">
           <Button onClick={() => void afterSecondClick().then(control.tryAgain)}>{t('tryAgain')}</Button>
