@@ -164,6 +164,8 @@ describe('the notes of the user', () => {
     expect(merged).toBe(`# Review\n\n${LIVE_NOTES_HEADING}\n\n${typed}\n`);
     expect(mergeRecordedNotes(merged, {}, typed)).toBe(merged);
     expect(parseUserNotes(merged)).toEqual([{ text: 'Call Ann', addedAt: NINE }]);
+    const later = mergeRecordedNotes(merged, {}, appendUserNote(LIVE_NOTES_HEADING, 'Ask Bo', TEN).split('\n\n')[1]);
+    expect(parseUserNotes(later).map((note) => note.text)).toEqual(['Call Ann', 'Ask Bo']);
     const meta = { title: 'Review', startedAt: NINE };
     expect(mergeRecordedNotes(' ', meta, '')).toBe(seedNotes(meta));
     expect(buildNotes(meta, typed)).toContain(`## Notes\n\n-\n\n${LIVE_NOTES_HEADING}`);
