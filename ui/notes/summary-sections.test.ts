@@ -32,7 +32,10 @@ test('shows the most important sections of a summary, or all of them if the user
   const own = '## Before we begin\n- 31. Dezember: Bring cake';
   const nested = '## Rooms\n1. Hall\n   1. Chairs\n2. Garden';
   const changed = summaryToEdit(written)
-    .replace(/None recorded\.$/, 'Who pays?\n\n## Catering\n- Not decided yet\n- 1. Mai: Tasting\n\n## Risks\n- None')
+    .replace(
+      /None recorded\.$/,
+      'Who pays?\n\n## Catering\n- Not decided yet\n- 1. Mai: Tasting\n\n## Risks\n- None\n\n## Thank you',
+    )
     .replace('## Summary', `${own}\n\n${nested}\n\n$&`);
   expect(changed).not.toMatch(/Executive|Key|Blockers/);
   expect(titles(changed, true)).toEqual([
@@ -42,6 +45,7 @@ test('shows the most important sections of a summary, or all of them if the user
     ['Discussion highlights', 'Omar was late.'],
     ['Open questions', 'Who pays?'],
     ['Catering', 'Not decided yet', '1. Mai: Tasting'],
+    ['Thank you'],
   ]);
   expect(readSections(changed, true).intro).toBe('We met.');
 });
