@@ -9,6 +9,7 @@ import {
   renameInSummary,
   renameVoice,
   type Texts,
+  withChosenNames,
   withDecisionsSince,
   withParticipants,
 } from './participants';
@@ -124,6 +125,7 @@ test('applies the names that were given while a summary was written, but no earl
   ] as const;
   const swapped = swaps.reduce((decisions, [from, to]) => applyRename(decisions, from, to), NOTHING_SAID);
   expect(withDecisionsSince('Ann calls Bo.', NOTHING_SAID, swapped)).toBe('Bo calls Ann.');
+  expect(withChosenNames('[0:01] Ann: Hi.\n\n[0:02] Bo: Hi.', swapped)).toBe('[0:01] Bo: Hi.\n\n[0:02] Ann: Hi.');
   // Bo got Ann's earlier name by mistake.
   const undone = [
     ['Ann', 'Ann Lee'],
