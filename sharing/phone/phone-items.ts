@@ -100,5 +100,5 @@ export function labeledTranscript({ transcript, speakers }: Pick<PhoneFileMeta, 
       const speaker = (stringOrEmpty(turn?.speaker) || stringOrEmpty(turn?.label)).trim();
       return words ? [speaker ? `${speaker}: ${words}` : words] : [];
     })
-    .join('\n');
+    .join('\n\n');
 }

@@ -295,7 +295,7 @@ test('gets recordings from the account only once, even deleted ones, and continu
   await expect.poll(() => pulled('cloud_1'), WAIT).toMatchObject({ id: 'cloud_1' });
   await expect
     .poll(() => here.meetings.findView('mtg_7'), WAIT)
-    .toMatchObject({ title: 'Standup', transcript: 'Omar: Done.\nGood.' });
+    .toMatchObject({ title: 'Standup', transcript: 'Omar: Done.\n\nGood.' });
 
   await here.recordings.deleteRecording('cloud_1');
   await pull();
