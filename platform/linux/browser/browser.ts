@@ -26,7 +26,8 @@ export const programsForbidden = () =>
     'Tavlo draws its windows with Chromium or Google Chrome. The administrator of this computer has to allow that with the policies RemoteDebuggingAllowed and DeveloperToolsAvailability.',
   );
 
-const STARTS_WITHIN_MS = 30_000;
+/** After a login, loading the browser from a hard disk can take longer than half a minute. */
+const STARTS_WITHIN_MS = 120_000;
 const ENDS_WITHIN_MS = 1_500;
 
 export type Browser = {
