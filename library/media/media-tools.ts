@@ -34,7 +34,8 @@ const SLOWEST_SOUND = 10;
 /** `soundMs` is the length of the sound that is encoded at the same time. */
 export const remuxLimitMs = (source: string, soundMs = 0) =>
   REMUX_LIMIT_MS + readingLimitMs(source) + soundMs / SLOWEST_SOUND;
-/** On a slow computer, encoding may take this much longer than the film plays. */
+/** Encoding may take this many times as long as the film plays. A small laptop needs five times as long for 4K. */
+const SLOWEST_PICTURE = 10;
 const ENCODE_LIMIT_MS = 600_000;
 
 /** `path` is the resulting file, or the untouched source when `ok` is false. */
@@ -178,7 +179,7 @@ export async function encodeH264(
   const fromHdr = await usualColours(program, probe);
   const filters = fromHdr ? [fromHdr] : [];
   // Converting colours can take longer than encoding.
-  const limitMs = (ENCODE_LIMIT_MS + sourceMs) * (fromHdr ? 3 : 1);
+  const limitMs = (ENCODE_LIMIT_MS + SLOWEST_PICTURE * sourceMs) * (fromHdr ? 3 : 1);
   let added = ['-fps_mode', 'vfr', ...OWN_TIMES];
   const encode = () => {
     const filtered = filters.length ? ['-vf', filters.join()] : [];
