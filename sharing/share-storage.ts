@@ -132,10 +132,9 @@ function hostedStorage(account: Account, { recordingId, userId, extension, earli
       keys = given;
       const forVideo = { key: slot.videoKey, address: slot.videoUploadUrl, signal };
       const forTranscript = { key: slot.transcriptKey, address: slot.transcriptUploadUrl, signal };
-      return {
-        videoKey: video && (await put(forVideo, video)),
-        transcriptKey: transcript ? await put(forTranscript, transcript, 'text/plain') : null,
-      };
+      // The transcript comes first. Its address would no longer be valid after a film that takes an hour to upload.
+      const transcriptKey = transcript ? await put(forTranscript, transcript, 'text/plain') : null;
+      return { videoKey: video && (await put(forVideo, video)), transcriptKey };
     },
     async discard() {
       if (keys.length) await account.abortShareUpload(keys).catch(ignored);
