@@ -2,11 +2,12 @@ import { rm, stat } from 'node:fs/promises';
 import { userError } from '../core/user-error';
 import { writeWorkingFile } from '../core/working-folder';
 import { ffmpegBin, inputFile, SOUND_IN_TIME, wholeFile } from '../library/media/ffmpeg';
+import { readingLimitMs } from '../library/media/media-duration';
 import { withPlainMedia } from '../library/storage';
 import { runTool } from './tools/run-tool';
 import { isDiskFull } from './transcribe-error';
 
-/** More than enough even for a long video: reading one takes a small fraction of its duration. */
+/** More than enough even for a long video, besides the time in which a slow drive reads it. */
 const LIMIT_MS = 20 * 60_000;
 /**
  * The largest possible WAV file, which has room for 37 hours. Without this limit, a damaged or forged video of a few
@@ -38,7 +39,7 @@ async function extractPlain(media: string, wav: string, signal: AbortSignal, lar
   const run = (...parameters: string[]) =>
     runTool(program, ['-nostdin', '-v', 'error', '-y', ...parameters], {
       signal,
-      limitMs: LIMIT_MS,
+      limitMs: LIMIT_MS + readingLimitMs(media),
       limitMessage: 'Transcription timed out. The saved recording can be retried.',
     });
   /**
