@@ -22,6 +22,8 @@ test('has each meeting once, completed or ready to be completed, whenever the pr
   const begun = new Set<string>();
   for (let round = 0; round < ROUNDS || !begun.size; round += 1) {
     const run = child.start(folder, library, talk);
+    // On a fast computer, the meeting can be ready before the program is killed.
+    const closed = once(run, 'close');
     let output = '';
     run.stdout?.on('data', (text) => {
       output += text;
@@ -29,7 +31,7 @@ test('has each meeting once, completed or ready to be completed, whenever the pr
     await vi.waitFor(() => expect(output).toContain('started'), 20_000);
     await wait(Math.random() * 1_500);
     run.kill('SIGKILL');
-    await once(run, 'close');
+    await closed;
     for (const [id] of output.matchAll(/^[0-9a-f-]{36}$/gm)) begun.add(id);
   }
   child.remove();
