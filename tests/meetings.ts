@@ -14,7 +14,7 @@ import { createMeetingRecords } from '../meetings/meeting-records';
 import type { BeginMeetingRequest } from '../meetings/meeting-session';
 import { type CallNeighbours, createMeetings } from '../meetings/meetings';
 import { createSpeakerNames } from '../meetings/speaker-name';
-import type { PlatformWindow } from '../platform';
+import type { Dialogs, PlatformWindow } from '../platform';
 import { createPriority } from '../speech/speech-priority';
 import { openRecordings, startCaptures } from './captures';
 import { encryptLibrary } from './encrypted-library';
@@ -79,12 +79,13 @@ type Given = Partial<Parameters<typeof createMeetings>[0]['ai']> & {
   beforeSummary?: () => Promise<unknown>;
   settings?: () => Partial<Settings>;
   plannedEvents?: CallNeighbours['plannedEvents'];
+  chooseFiles?: Dialogs['chooseFiles'];
 };
 
 /** Starts everything for meetings except for the windows, with the real speech tools but without AI. */
 export async function startMeetings(
   places: Places,
-  { beforeSummary, plannedEvents, settings: more = () => ({}), ...given }: Given = {},
+  { beforeSummary, plannedEvents, chooseFiles = async () => [], settings: more = () => ({}), ...given }: Given = {},
 ) {
   let accountId = 'ann';
   const inPrivate = () => isPrivateMode(current());
@@ -157,7 +158,7 @@ export async function startMeetings(
       accountStatus: async () => ({ signedIn: true, configured: true, displayName: 'Ann Lee' }),
       userFullName: async () => '',
     }),
-    chooseFiles: async () => [],
+    chooseFiles,
     mainWindow: () => window,
     push: (...[, name, value]) => void told.push([name, value]),
     requireUnlocked: () => {},
