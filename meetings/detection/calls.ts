@@ -46,12 +46,9 @@ export type Sight = {
   planned: PlannedMeeting[];
   /** Undefined if the system doesn't list the open windows in time. Tavlo then goes on with those of the last look. */
   windows: CallWindow[] | undefined;
-  /** The streams from microphones to other programs. */
-  microphones: string[];
+  /** The streams from microphones to other programs. Undefined while it doesn't matter, so Tavlo hasn't looked. */
+  microphones: string[] | undefined;
 };
-
-/** A stream from a microphone to another program, the call that uses it, and the stream that was opened before. */
-type Microphone = { stream: string; since: number; call?: Call; before?: Microphone };
 
 export function createCalls(now: () => number) {
   let calls: Call[] = [];
@@ -59,7 +56,7 @@ export function createCalls(now: () => number) {
    * The stream from a microphone that was opened last, and the call that uses it. Programs that always listen have
    * opened theirs before.
    */
-  let microphone: Microphone | undefined;
+  let microphone: { stream: string; since: number; call?: Call } | undefined;
   /**
    * Whether one stream has ended and another has begun since the last look. Then the user is in the next call. A program
    * that closes its stream while the user is muted opens the next one later.
@@ -77,23 +74,17 @@ export function createCalls(now: () => number) {
 
   const isEventOver = ({ match }: Call) => match !== undefined && match.event.endsAt <= at;
 
-  /** Whether the user is probably still in this call. A program that always listens has no window and no event. */
-  const mayGoOn = (call: Call) => call.isVisible || (call.match ? !isEventOver(call) : call.window?.inBrowser === true);
-
   /** Notices that another program has begun to listen to a microphone, or has stopped. */
-  function listen(streams: string[]) {
-    const last = microphone;
-    while (microphone && !streams.includes(microphone.stream)) microphone = microphone.before;
-    // After a voice message, the call before it goes on. Other streams that are still open belong to programs that always
-    // listen.
-    if (microphone !== last && !(microphone?.call && mayGoOn(microphone.call))) microphone = undefined;
-    const newStream = streams.findLast((one) => !knownStreams.includes(one));
-    isReplaced = newStream !== undefined && last !== undefined && microphone === undefined;
-    knownStreams = streams;
-    if (!newStream) return;
-    // If the open call still uses the last stream, the new one is that of the next call, whose page is in another tab.
-    const call = microphone?.call?.isVisible ? open() : undefined;
-    microphone = { stream: newStream, since: at, call, before: microphone };
+  function listen(streams: string[] | undefined) {
+    const isInUse = microphone !== undefined && streams?.includes(microphone.stream) === true;
+    const newStream = streams?.findLast((one) => !knownStreams.includes(one));
+    isReplaced = newStream !== undefined && microphone !== undefined && !isInUse;
+    knownStreams = streams ?? knownStreams;
+    if (newStream) {
+      // If the open call still uses the last stream, the new one is that of the next call, whose page is in another tab.
+      const isOfNext = isInUse && microphone?.call?.isVisible;
+      microphone = { stream: newStream, since: at, call: isOfNext ? open() : undefined };
+    } else if (!isInUse) microphone = undefined;
   }
 
   /** Whether this window shows a call that Tavlo knows. It may have been missing for a while. */
@@ -105,13 +96,12 @@ export function createCalls(now: () => number) {
     const isOver = isEventOver(call);
     // In Zoom, the next call can follow within seconds, and looks the same. Only its stream is another one.
     if (call.isVisible) return window.inBrowser || !isOver || !isReplaced;
-    // The next call can have the same title, for example if the same person calls again. It uses the microphone anew.
-    const isNext = microphone !== undefined && microphone.since > seenAt;
-    if (!window.inBrowser) return !isNext && at - seenAt <= REOPENED_AFTER_MS;
+    if (!window.inBrowser) return at - seenAt <= REOPENED_AFTER_MS && !(microphone && microphone.since > seenAt);
     // In a browser, the call may only have been behind another tab. It may be missing for long if something besides its
     // program shows that it's the same, and if the user hasn't joined another call there since.
     const goesOn = match ? !isOver : meetCodeOf(window) !== '';
-    const isNamed = !isNext && cleanMeetingName(window.title) !== '';
+    // If the same person calls again, the title is the same, but the call uses the microphone anew.
+    const isNamed = cleanMeetingName(window.title) !== '' && !(microphone && microphone.since > seenAt);
     const isFollowed = calls.some((other) => other.window?.app === window.app && other.openedAt > seenAt);
     return at - seenAt <= ((goesOn || isNamed) && !isFollowed ? BREAK_MS : CALL_OVER_AFTER_MS);
   }
