@@ -64,6 +64,7 @@ export function useAwayFromPointer() {
     const pointer = pointerPlace();
     const dialog = button.current?.closest<HTMLElement>('.modal');
     if (!pointer || !button.current || !dialog) return;
+    dialog.style.translate = '';
     const { left, right, top, bottom } = button.current.getBoundingClientRect();
     const isUnder =
       pointer.x > left - SAME_SPOT_PX &&

@@ -156,7 +156,8 @@ export function OnlineLink({ recording, onBusy, onResult, onClose }: ShareScreen
       {access === 'users' && <Viewers picked={viewers} onChange={pick} query={query} onQuery={setQuery} />}
       <ErrorLine>{error}</ErrorLine>
       <div className="row">
-        <CreateButton disabled={stopping.sending} onClick={create} />
+        {/* The list of people makes the dialog higher, so it has to find its place again. */}
+        <CreateButton key={access} disabled={stopping.sending} onClick={create} />
       </div>
     </>
   );
